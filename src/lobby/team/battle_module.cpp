@@ -76,9 +76,10 @@ int64_t Battle_Module::GetCaptainUin() const {
 
 // Each match has a battle server of its own, so the player leaves the last match first.
 void Battle_Module::StartMatch(Ref<TNotifyPvpMatchStart> start) {
-  // If the player has lost his connection to the lobby, some servers call him to the same match again.
-  const bool isRepeated = match && match->stage != TeamMatch::Stage::Over && match->start->lRoomID == start->lRoomID &&
-                          match->start->sPvpUrl == start->sPvpUrl;
+  // If the player has lost his connection to the lobby, some servers call him to the same match again. But after the
+  // run's result, it is the team's next battle: some servers keep the team's room and its number.
+  const bool isRepeated = match && match->stage != TeamMatch::Stage::Over && !match->hasResult &&
+                          match->start->lRoomID == start->lRoomID && match->start->sPvpUrl == start->sPvpUrl;
   if (isRepeated) return;
   if (match) match->Leave();
   firstFramesReceived.clear();
@@ -199,6 +200,7 @@ void Battle_Module::SendGameOver(bool won, std::span<const PropData> items) {
     request->iChapterID = stage;
     request->iSectionID = layer;
     X2NBridge::Send_NMEvent_SendData(E_MSG_UDP_ID_PVP_FINISH, request);
+    match->hasResult = true;
   } else {
     const auto request = Make<TMsgReqSinglePlayFinish>();
     request->iMapID = mapId;

@@ -39,6 +39,7 @@ class TeamMatch : public Object {
   Stage stage = Stage::Connecting;
   Ref<TMsgResPVPEnterRoom> room;            // null until the player has entered it
   Ref<TMsgResGetMemberInfoBatch> profiles;  // null until all are there, or the server has left one out three times
+  bool hasResult = false;                   // the run is over, but the player may still be in its scene
   // Attempts to connect, since the client has entered the room, or the player has chosen to try again.
   int udpConnectTimes = 0;
 

@@ -326,6 +326,19 @@ TEST_P(TeamBattle, IgnoresARepeatedCallUntilTheMatchIsOver) {
   EXPECT_NE(Battle_Module::GetModule().match, match);
 }
 
+// Some lobby servers keep the room of a team, and call its members to their next battle with the same number.
+TEST_P(TeamBattle, TakesThePlayerFromTheResultOfARunToTheNextBattleOfHisTeam) {
+  BeginMatch();
+  LoadBattle();
+  StartBattle();
+  const Ref match = Battle_Module::GetModule().match;
+  constexpr bool isWon = true;
+  Battle_Module::GetModule().SendGameOver(isWon);
+  CallPlayerTo(match->start->sPvpUrl);  // fails if the call is ignored
+  EXPECT_TRUE(match->stage == TeamMatch::Stage::Over);
+  EXPECT_TRUE(Match().stage == TeamMatch::Stage::Connecting);
+}
+
 TEST_P(TeamBattle, ReportsItsProgressUntilTheStart) {
   BeginMatch();
   LoadBattle();
