@@ -160,6 +160,8 @@ void TeamMatch::OnRoomEntered(const Ref<TMsgResPVPEnterRoom>& rsp) {
 // is handled elsewhere: Connect() repeats its attempts, EnterBattle() looks for a loss at its end, and later the battle
 // tells the player.
 void TeamMatch::OnOffLine() {
+  const bool isClosed = !GameUdpClient::Get();  // by the server, so no reply about the room will come
+  if (isRoomPending && isClosed) return RunLater(retrySeconds, &TeamMatch::Connect);
   if (stage != Stage::RequestingProfiles) return;
   stage = Stage::Connecting;
   Connect();

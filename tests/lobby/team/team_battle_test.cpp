@@ -755,6 +755,15 @@ TEST_P(TeamBattle, EntersTheRoomIfTheReplyTakes9Seconds) {
   EXPECT_EQ(battle->peers.size(), 1u);  // the first connection
 }
 
+// The server may not have opened the room yet.
+TEST_P(TeamBattle, RequestsTheRoomAgainSoonIfTheServerClosesTheConnection) {
+  CallPlayer();
+  ExpectRoomRequest();
+  battle->SendControl(battle->Client(), eRUDP_SC_FIN2);
+  RunSeconds(3);  // until the client connects again
+  ExpectRoomRequest();
+}
+
 // The reply comes after 10 s, when the client connects again. So the client ignores it, and requests the room once
 // more. But the server doesn't repeat the notification that follows the late reply.
 TEST_P(TeamBattle, RemembersWhoIsOutWhenItEntersTheRoomAgain) {
