@@ -285,7 +285,8 @@ void ClientBoot::OnBattleInited() {
   MarlGameViewMgr::Get().CamDirectFocusTarget();
   BackPack_Module::GetModule().OnWorldReady();
   BattleGuide_Module::GetModule().ReportMissingSteps();
-  // The server may have refused the bounties at the login. Without their list, no kill counts for them.
+  // A login leaves the bounties to the scene that follows it, and the server may have refused them later. Without their
+  // list, no kill counts for them.
   NpcRewardTask_Module& bounties = NpcRewardTask_Module::GetModule();
   if (bounties.GetModuleData().TaskInfos.empty()) bounties.Refresh();
   if (IsBattleState()) return;

@@ -35,8 +35,8 @@ class IReconnection {
   virtual void NotifyReplayLoginSuc() {}  // nothing here calls it
 };
 
-// After each of the first three errors it reconnects at once. After the fourth, it asks the player, and reconnects when
-// he presses a button. The count begins again when he does so, and when the server has replied to all requests.
+// After each of the first three errors it reconnects by itself. After the fourth, it asks the player, and reconnects
+// when he presses a button. The count begins again when he does so, and when the server has replied to all requests.
 class NetworkStateHandler : public Object {
  public:
   ~NetworkStateHandler() override;

@@ -38,8 +38,8 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-// In seconds. After requestTimeout, a request ends without a reply. After loginTimeout, a login or E_MSG_ID_ENTER_GAME
-// ends together with its connection.
+// In seconds. After requestTimeout, a request ends without a reply. But those of IsAccountRequest() end after
+// loginTimeout, together with their connection.
 static constexpr double requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
@@ -188,8 +188,8 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
 void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) {
   if (IsAccountRequest(request->id)) return End(request, nullptr);  // such a request never becomes overdue
   request->isUnreadable = true;
-  // It becomes overdue in the next frame. A refresh still waits its 15 s, or a list that is always damaged would be
-  // requested in each frame.
+  // It becomes overdue in the next frame. But a refresh waits as long as without a reply, or a list that is always
+  // damaged would be requested in each frame.
   if (!request->isRefresh) request->waitedSeconds = requestTimeout;
 }
 

@@ -110,19 +110,20 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  // The server replies to something within this time, in s, or the connection is given up.
+  // The server replies to something within this time, in s, or the connection is given up. But while
+  // IsAccountRequestPending(), only IsLoginOverdue() counts.
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {
     pending.clear(), queued.clear(), unsentReports.clear();
     overdueAfter = usualOverdueAfter;
   }
-  static void EndSession();  // the same for a log-out, but keeps unsent reports for the player's next login
+  static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 
  private:
   // A request from SendRequest() until it ends. It goes through these states:
   //   queued   waits in `queued` until it can be sent, which is mostly at once
   //   pending  has been sent, and waits in `pending` for its reply
-  //   overdue  the same, but no reply has come for 15 s. The owner has been refreshed
+  //   overdue  the same, but no reply has come in time. The owner has been refreshed
   //   ended    is in no list. Its callback has been called, except after a log-out
   struct TrackedRequest : Object {
     TrackedRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)

@@ -16,8 +16,8 @@ class QVNetwork : public QVBehaviour {
  public:
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
-  // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. What is still
-  // to be sent on the old connection is dropped.
+  // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one, and after many
+  // attempts up to 10 s (see freeAttempts). What is still to be sent on the old connection is dropped.
   void RequestConnect();
   void Close();              // at once: what is still to be sent is dropped
   void CloseAfterSending();  // closes the connection, but first sends everything that is still to be sent

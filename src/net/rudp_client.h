@@ -37,7 +37,7 @@ class RUdpClient : public Object {
   virtual void OnHandlePacket(PacketBase& packet) = 0;
   virtual void OnRecvPacket() {}  // after each packet that was handled without a failure
   virtual void OnBeforeSend() {}  // at the beginning of RunSenderSync()
-  virtual void CheckOffLine() {}  // at the end of RunSenderSync()
+  virtual void CheckOffLine() {}  // in RunSenderSync(), after the packets
 
   void ClearQueues();                         // forgets all packets that are queued or unacknowledged
   void OnAcknowledged(uint64_t seq);          // the server has this data packet
@@ -69,5 +69,5 @@ class RUdpClient : public Object {
   uint64_t newestAcknowledged = 0;         // the highest number; 0: none yet
   int64_t averageRoundTrip = 100'000'000;  // a guess until the first acknowledgement
   int64_t lastResendFromTime = 0;          // when ResendFrom() last sent something
-  int64_t lastNetworkCheckTime = 0;        // when FollowNetwork() was last called
+  int64_t lastNetworkCheckTime = 0;        // when FollowNetwork() last looked for another network
 };

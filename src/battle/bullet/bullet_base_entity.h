@@ -142,9 +142,10 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnInitialize() {}
   virtual void OnAttrSet() {}
   virtual void OnTick() {}
-  virtual void OnWeaponPickUp() {}                     // the hero has picked up the weapon of this bullet
-  virtual void OnWeaponBeThrow() {}                    // he throws it away
-  virtual bool MakesBullets() const { return false; }  // true: those that its row names in iSubBulletID
+  virtual void OnWeaponPickUp() {}   // the hero has picked up the weapon of this bullet
+  virtual void OnWeaponBeThrow() {}  // he throws it away
+  // True: makes the bullets that its row names in iSubBulletID. Lasers return false, since their segments make none.
+  virtual bool MakesBullets() const { return false; }
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }
   virtual bool FollowsToNextMap() const { return false; }  // the bullet comes along into the next map

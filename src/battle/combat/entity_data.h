@@ -145,7 +145,7 @@ class CEntityData : public Object {
   void ExcuteBuffs(Entity* source, int buffId, std::string_view element, FP hpChange);
 
   // --- stuns (stuns.cpp) and invincibility
-  int DizzyCount = 0, InvincibleCount = 0;  // buffs that stun or protect the entity now
+  int DizzyCount = 0, InvincibleCount = 0;  // how many causes stun or protect the entity now
   void UpdateDizzy(int delta);              // 1: a stun begins; -1: it ends
   // Whether the last stun began at least "delay" seconds ago. If so, the next stun counts as begun. Below 0: the delay
   // is Monster_DizzyDelay.

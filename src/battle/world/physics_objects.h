@@ -187,7 +187,7 @@ class CustomPhysicsWorldManager : public Object {
   // Only the nearest. Empty: nothing is hit.
   std::optional<CustomTSRaycastHit> Raycast(TSVector origin, TSVector direction, FP maxDistance,
                                             uint32_t layerMask) const;
-  // True: a ray along this line would hit nothing. That is found out much faster than by casting it.
+  // True: a ray along this line hits nothing. False: there is a body near it, which the ray may hit or not.
   bool IsNothingNear(TSVector from, TSVector to, uint32_t layerMask) const {
     return physics.FindNearLine(from, to, layerMask).empty();
   }

@@ -158,7 +158,7 @@ class WorldMgr : public IMgr, public WorldHits, public WorldQueries, public Worl
   // Finds the class by the config id. Null, and an error in the log: this kind has no class for the id.
   Ref<BaseEntity> CreateEntityByTypeID(int entID, ETypeEntity entityType, TSVector position, Rotation rot,
                                        const EntityArgs& args = {});
-  static bool MakesBullets(int bulletID);  // true: the class of this bullet makes the bullets that its row names
+  static bool MakesBullets(int bulletID);  // see BulletBaseEntity::MakesBullets()
   // For classes that many config ids share, as of monsters, heroes and hazards. entOwner: whom a helper helps.
   template <class T>
   Ref<T> CreateEntity(int entID, TSVector position, Rotation rot, Entity* entOwner = nullptr) {

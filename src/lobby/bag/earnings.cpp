@@ -81,9 +81,9 @@ std::vector<int64_t> Earnings_Module::CountOwned(const Earning& earning) {
   return owned;
 }
 
-// The server credits all items of a request or none, so it is enough if the player owns more of one of them. Tools are
-// not counted, since the server may still list a broken one: for them, a tool has to be there that has never been in
-// the bag.
+// True if the player owns more of at least one of the items. If the server has credited only a part, another request
+// would bring this part twice. Tools are not counted, since the server may still list a broken one: for them, a tool
+// has to be there that has never been in the bag.
 bool Earnings_Module::IsCredited(const Earning& earning) {
   const auto& bag = BackPack_Module::GetModule().GetModuleData()._Item;
   const auto ownedNow = CountOwned(earning);
@@ -170,8 +170,8 @@ void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
 }
 
 // The notification about the new items may come after the reply. If the next earning were requested before, these items
-// would be taken for its own. Also waits after a refusal for lack of room, since the server may have credited a part.
-// Called in each rendered frame.
+// would be taken for its own. Also waits after a refusal, since the server may have credited a part. Called in each
+// rendered frame.
 void Earnings_Module::AwaitItems(float seconds) {
   awaitSeconds -= seconds;
   const bool isWaiting =

@@ -1,8 +1,8 @@
 // Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
-// client at any time. If the server has no room for such a reward, it waits for the player's next login. An earning is
-// given up after ten requests without a reply.
+// client at any time. If the server refuses such a reward only for now, for example because the player has no room, it
+// waits for his next login. An earning is given up after ten requests without a reply.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
@@ -122,5 +122,5 @@ class Earnings_Module : public Module<Earnings_Module> {
   std::string storedText;              // the text that was last written to this device
   Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
   float awaitSeconds = 0;              // how long to wait for these items
-  bool hasShownRefusal = false;        // the player has read since the login why a reward has to wait
+  bool hasShownRefusal = false;        // he has read why a reward waits. Reset by a login or a new earning
 };

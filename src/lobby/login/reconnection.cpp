@@ -33,8 +33,8 @@ void Login_Module::RetryEnterGame() {
   if (!Login_Control::IsLogined || Login_Control::IsReconnLogining || !NetWorkMgr::IsConnected()) return;
   Login_Control::reConnectCount = Login_Control::Idle;  // ScheduleReconnect() stops ReConnection()
 
-  // Tries every 5 s, and after a minute every 30 s. If the server has forgotten the player's login, it stays at 5 s:
-  // when he comes home from his run, the next refusal has to log him out soon.
+  // Tries every 5 s, and after a minute every 30 s. If the player has to log in anew (IsSessionExpired), it stays at
+  // 5 s: when he comes home from his run, the next refusal has to log him out soon.
   constexpr double shortPause = 5, longPause = 30;  // s
   constexpr int attemptsInAMinute = 12;
   const bool isLongAgo = ++failedAttempts > attemptsInAMinute;

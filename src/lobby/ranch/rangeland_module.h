@@ -41,7 +41,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   };
 
   void Refresh() { SendQueryPastureInfoReq(); }
-  void RefreshIfStale();  // requests the ranch again if the last request was refused
+  void RefreshIfStale();  // requests the ranch again if isStale
   void SendQueryPastureInfoReq();
   void SendPastureUpReq();                // buys the next level
   void SendPastureGrazeReq(int eggItem);  // hatches an egg

@@ -6,7 +6,7 @@
 #include "shell/events/battle.h"
 
 struct GameOver_Module {
-  static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // empty: the run goes on
+  static inline std::optional<LMEvent_OnGameOver> gameoverEvt;  // the run's result; empty: it goes on
   static inline int Count = 0;                                  // ad tickets that the player got during the run
   // Counts the runs. An ad that ends in a later run adds no tickets to that run's Count.
   static inline int runNumber = 0;

@@ -109,7 +109,7 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   if (IsInTeam() && sentWeapons != weapons) SendWeapons();  // they have changed since the request to join
   const bool isSameRoom = before && IsInTeam() && before->lRoomID == myRoomInfo->lRoomID;
   if (isSameRoom) {
-    // LeaveRoom() has muted the player, but he couldn't leave.
+    // LeaveRoom() may have muted the player, but he couldn't leave.
     if (SelkoVoiceSdk::MicrophoneState()) SelkoVoiceSdk::RestoreMicrophone();
     return;
   }

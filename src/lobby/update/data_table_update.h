@@ -1,6 +1,6 @@
 // Updates the game's tables before the login: asks the lobby server for the check sum of the current tables, and
-// downloads them if the device has others. The new tables replace the old ones only after they have been downloaded
-// completely and checked. All tables are in one file, the "B_FILE". Main thread.
+// downloads them if neither an earlier download nor the application has them. The new tables replace the old ones only
+// after they have been downloaded completely and checked. All tables are in one file, the "B_FILE". Main thread.
 #pragma once
 
 #include <cstdint>

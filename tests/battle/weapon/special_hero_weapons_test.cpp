@@ -181,7 +181,7 @@ TEST_F(LightningRodTest, CountsItsBulletsAnewAfterEachFightAndInEachMap) {
 
 // --- guns that keep track of their bullets
 
-TEST_F(SpecialWeaponsTest, TheSteadyRifleHasFourBulletsInFlightAtMost) {
+TEST_F(SpecialWeaponsTest, TheSteadyRifleHasFourShotsInFlightAtMost) {
   constexpr int steadyRifle = 80021;
   Pick(steadyRifle);
   for (int i = 0; i < 6; ++i) Attack();
@@ -203,9 +203,9 @@ TEST_F(SpecialWeaponsTest, TheSteadyRifleFiresFourShotsAlsoIfATalentAddsBulletsT
 }
 
 TEST_F(SpecialWeaponsTest, AShotThatCannotLeaveCostsNothing) {
-  constexpr int steadyRifle = 80021;  // four bullets in flight at most
+  constexpr int steadyRifle = 80021;  // four shots in flight at most
   CarriedWeapon& weapon = Pick(steadyRifle);
-  for (int i = 0; i < 3; ++i) Attack();  // one more bullet may fly
+  for (int i = 0; i < 3; ++i) Attack();  // one more shot may fly
   const int64_t energy = Energy();
   // The hero's shooting state raises this event for each shot.
   const auto queueShot = [&] { Hero().DispatchEvent(EntityEvent::AttackPrevEnd, 0, {Ref<WeaponData>(&weapon)}); };
