@@ -34,8 +34,8 @@ bool IsData(std::string_view datagram, uint64_t packetNumber) {
 // The client's connection to a battle server, with a real socket and a test server. RunMs() moves the clock.
 //
 // Both sides number their data packets, and acknowledge those that they get. A packet without an acknowledgement is
-// sent again: by the client after 20 to 200 ms, and later if the server is silent; by the test server after 300 ms. A
-// side that misses a packet also reports it.
+// sent again: by the client after 20 to 200 ms, or later if the server is silent, and then more and more rarely; by the
+// test server after 300 ms. A side that misses a packet also reports it.
 class BattleChannel : public testing::Test, public ErrorLog {
  protected:
   // Gets the events that the network core ("N") sends to the main core ("M").

@@ -11,7 +11,7 @@
 
 struct UpgradeData {  // what a hero's next star brings and costs
   int index = 0;      // the hero's number of stars after this step
-  std::string param;  // the attribute that it raises, such as HPMax; empty: none
+  std::string param;  // the attribute that it raises, such as HPMax; empty: none, or several
   int value = 0;      // how much it adds; CritMax in hundredths of a percent
   std::string desc;
   std::vector<int> costType, costNum;  // item ids, and how many of each

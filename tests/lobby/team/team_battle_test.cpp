@@ -537,8 +537,8 @@ TEST_P(TeamBattle, ReportsARunAloneToTheLobbyServer) {
   EXPECT_EQ(report->GetString(), "\tiMapID: 0\n\tiChapterID: 2\n\tiSectionID: 3\n\tbWin: F\n\tlBattleTime: 95\n");
 }
 
-// If a member's profile were missing, this device would compute another battle than the others.
-TEST_P(TeamBattle, StartsOnlyWithTheProfilesOfAllMembers) {
+// If this device started without a profile that the others have, it would compute another battle.
+TEST_P(TeamBattle, RequestsTheProfilesAgainIfOneIsMissing) {
   BeginMatch();
   constexpr int64_t stranger = 502;
   const auto refusal = MakeProfiles({captain, own});
