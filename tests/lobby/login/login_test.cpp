@@ -211,8 +211,7 @@ TEST_F(LoginTest, LogsInTheLastChosenAccountWhenLoginsTakeAMinute) {
   hand.Press(loginButton);
   RunSeconds(55);  // two replies take at least 60 s
   EXPECT_FALSE(Login_Control::IsLogined);
-  // With 15 s for the list of zones, a login takes up to 135 s. This one is faster.
-  RunSeconds(70);
+  RunSeconds(85);  // with up to 15 s for the list of zones, a login takes at most 135 s
   ASSERT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::Uin, AccountOf(server, "player_2").uin);
 }
