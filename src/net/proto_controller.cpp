@@ -96,7 +96,9 @@ void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) {
 
 void ProtoController::TrackedRequest::Send() {
   sentSecondsAgo = 0;
-  if (IsEnterGame(id)) enteredConnection = -1;  // also if the player enters again on the same connection
+  // A player who is logged in may enter the game again on the same connection. Until that has succeeded, his other
+  // requests are queued.
+  if (IsEnterGame(id)) enteredConnection = -1;
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);
@@ -197,12 +199,14 @@ void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) 
 // requests are overdue. Replies to hellos don't count: they may be quick while all others are late.
 void ProtoController::AdaptToServer(E_MSG_ID repliedId) {
   if (repliedId == E_MSG_ID::E_MSG_ID_HELLO) return;
-  // If several requests with this id are pending, the reply may belong to any of them.
+  // If several requests with this id are pending, the reply may belong to any of them. So it only counts as late if it
+  // is late even for the newest, and as quick if it is quick even for the oldest. A quick reply restores the usual
+  // time.
   const auto isSameId = [=](const Ref<TrackedRequest>& request) { return request->id == repliedId; };
-  const double longest = (*std::ranges::find_if(pending, isSameId))->sentSecondsAgo;
-  const double shortest = (*std::find_if(pending.rbegin(), pending.rend(), isSameId))->sentSecondsAgo;
-  if (shortest > overdueAfter && overdueAfter * 2 < requestTimeout) overdueAfter *= 2;
-  if (longest < usualOverdueAfter) overdueAfter = usualOverdueAfter;
+  const double sinceOldest = (*std::ranges::find_if(pending, isSameId))->sentSecondsAgo;
+  const double sinceNewest = (*std::find_if(pending.rbegin(), pending.rend(), isSameId))->sentSecondsAgo;
+  if (sinceNewest > overdueAfter && overdueAfter * 2 < requestTimeout) overdueAfter *= 2;
+  if (sinceOldest < usualOverdueAfter) overdueAfter = usualOverdueAfter;
 }
 
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
@@ -300,6 +304,7 @@ void ProtoController::EndLostRequests(int connection) {
 void ProtoController::AdvanceTimeouts(double seconds) {
   SendQueued(ReceivedMessages::AreAllHandled);
   for (const auto& request : std::vector(pending)) {
+    // These three start at different moments: see TrackedRequest.
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
     request->sentSecondsAgo += seconds;

@@ -113,7 +113,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // The server replies to something within this time, in s, or the connection is given up. But while
   // IsAccountRequestPending(), only IsLoginOverdue() counts.
   static double ReplyTimeout() { return 2 * overdueAfter; }
-  static void ClearRequests() {
+  static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
     pending.clear(), queued.clear(), unsentReports.clear();
     overdueAfter = usualOverdueAfter;
   }
@@ -136,9 +136,9 @@ class ProtoController : public MessageRouter<ProtoController> {
     const Ref<TarsStruct> request;
     const ::Handler<> refresh;  // the owner's Refresh(), or a hello
     int connectionNumber = 0;   // QVNetwork::ConnectionNumber() when it was queued, and again when it was sent
-    double waitedSeconds = 0;   // since it was sent, or since the last refresh of its owner
-    double ageSeconds = 0;      // since it was sent. A refresh is as old as the request that caused it
-    double sentSecondsAgo = 0;  // the same, but a refresh has its own time
+    double waitedSeconds = 0;   // since it was sent, or since its owner's last refresh: tells when it is overdue
+    double ageSeconds = 0;      // since it was sent: tells when it ends. A refresh has the age of the request behind it
+    double sentSecondsAgo = 0;  // since it was sent, also for a refresh: tells how fast the server is
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
     bool isOverdue = false;

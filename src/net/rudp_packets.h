@@ -162,7 +162,7 @@ struct SCRudpCorePacket {  // see CSRudpCorePacket
   void ReadPacket(RawPacket& packet);
 };
 struct RUDP_SC_Data : PacketOf<RUDP_SC_Data, eRUDP_CS_DATA> {
-  uint64_t ack_seq_id = 0;  // only logged: some servers write something else than the client does
+  uint64_t ack_seq_id = 0;  // only logged, since servers differ in what they write here
   uint64_t cur_seq_id = 0;  // this packet's own number
   SCRudpCorePacket RudpCorePacket;
   void ReadPacket(RawPacket& packet) override;

@@ -743,7 +743,7 @@ TEST_F(Lobby, ReconnectsSoonAfterTheDeviceHasLostItsNetwork) {
 TEST_F(Lobby, CountsSilenceAndALostNetworkAsOneLoss) {
   Connect();
   IsNetworkReachable = [] { return false; };
-  RunFrame(100);  // the device has slept
+  RunFrame(100);  // the device has slept. After such a long frame, only the next one closes the connection
   RunFrame();
   EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
 }

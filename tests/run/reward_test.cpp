@@ -152,18 +152,15 @@ TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero)
   const struct {
     const char* description;
     std::function<void()> play;
-    int paidBeans;
-  } cases[] = {{"the hero is dead", die, beansOfLostRun},
-               {"he was revived, and the run goes on", [&] { die(), revive(); }, beansOfLostRun},
-               {"he is dead for good", [&] { die(), revive(), die(); }, beansOfLostRun},
-               {"the player gives up, and collects the reward",
-                [&] {
+  } cases[] = {{"the hero is dead", die},
+               {"he was revived, and the run goes on", [&] { die(), revive(); }},
+               {"he is dead for good", [&] { die(), revive(), die(); }},
+               {"the player gives up, and collects the reward", [&] {
                   die();
-                  PressAndWait("放弃");
+                  PressAndWait("放弃");  // "give up"
                   PressAndWait(collect);
-                },
-                beansOfLostRun}};
-  for (const auto& [description, play, paidBeans] : cases) {
+                }}};
+  for (const auto& [description, play] : cases) {
     SCOPED_TRACE(description);
     StartRun();
     WorldMgr::Get()->EntHost()->BattleData().PickGold(400);
@@ -171,7 +168,7 @@ TEST_F(RewardTest, TheRewardIsPaidWhenThePlayerClosesTheGameAtTheDeathOfHisHero)
     EXPECT_FALSE(IsOpen(PanelType::WindowID_GameOver));
     for (int start = 1; start <= 2; ++start) {
       StartClientAndLogIn();
-      EXPECT_EQ(account->OwnedCount(beans) - beansBefore, paidBeans);
+      EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansOfLostRun);
     }
   }
 }

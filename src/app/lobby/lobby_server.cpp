@@ -500,7 +500,6 @@ void LobbyServer::HandleRequest(LobbyClient& client, const Ref<TCSPackage>& pack
   client.Write(std::exchange(client.queuedNotifications, {}));
 }
 
-// For Quirks::minRepetitionSeconds.
 bool LobbyServer::ComesTooOften(LobbyClient& client, const TCSPackage& package) const {
   if (quirks.minRepetitionSeconds == 0) return false;
   const std::string body(package.vecMsgBody.begin(), package.vecMsgBody.end());

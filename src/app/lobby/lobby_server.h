@@ -116,7 +116,7 @@ class LobbyClient : public Object {
   std::map<int, int64_t> lastDueNs;  // by feature: the time when its newest delayed request is to be answered
 
   // --- for Quirks::minRepetitionSeconds
-  std::map<std::pair<int32_t, std::string>, int64_t> requestTimes;  // ns, by the id and the body of the request
+  std::map<std::pair<int32_t, std::string>, int64_t> requestTimes;  // ns, of the last request with this id and body
 
   // --- for Quirks::notifiesAfterReply
   bool isHandlingRequest = false;
@@ -230,6 +230,7 @@ class LobbyServer : public FeatureData {
   void HandleDueRequests(LobbyClient& client);
   void HandleRequest(LobbyClient& client, const Ref<TCSPackage>& package);
   void CheckSender(const LobbyClient& client, const TCSPackage& package);
+  // For Quirks::minRepetitionSeconds. Also notes the time of this request in `client`.
   bool ComesTooOften(LobbyClient& client, const TCSPackage& package) const;
   const LobbyClient* FindClient(int clientPort) const;  // null: not connected
   bool IsIdle() const;                                  // the same as above, for the client in this process

@@ -80,8 +80,8 @@ class Entity : public BaseEntity, public IAttackable {
   FP CumulatedTime;                       // s that the hero has been charging. 0: he isn't
   FP LastCumulatedTime;                   // s that he has charged for the next shot. 0: a plain shot
   bool IsInvisible = false;               // monsters don't aim at the entity
-  bool IsInvincible = false;              // true after a player without a team has revived his hero: no damage
-  FP invincibleTime;                      // s that a revived hero can't be hurt
+  bool IsInvincible = false;              // true: no damage, for invincibleTime after a revival without a team
+  FP invincibleTime;                      // s without damage after each revival. Never counts down
   bool IsMovedBySkill = false;            // in this logic frame. Only a hero's view reads it
   bool WeaponHolded = true;               // false: the entity has thrown a boomerang, and it isn't back yet
   Ref<Entity> CallerEntity;               // the hero who has summoned this helper. null: not a helper

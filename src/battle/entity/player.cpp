@@ -120,10 +120,10 @@ void Player::FrameTick() {
   Entity::FrameTick();
   if (IsDisposed() || !AnimInitOver) return;
   DelayEarlyPress();
-  timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);
+  timeMustFollow = Max(timeMustFollow - LogicFrameDelta, 0);  // ms: see ForceSelfViewFollowEnt()
   if (mWorldMgr->PauseAction() || IsDead()) return WeaponComp->ExitAttack(WeaponComp->GetCurWeaponData().Get());
 
-  // --- fire, for the attack that runs
+  // --- fire, for the attack that runs. isInputFire: pressed in this frame. IsTriggerFire(): pressed or held
   if (Input.isInputFire) DispatchEvent(EntityEvent::SingleAttack, 0);  // a combo goes on
   if (IsTriggerFire()) DispatchEvent(EntityEvent::TrigAttack, 0);      // shots go on
   if (!AllowMove()) return;

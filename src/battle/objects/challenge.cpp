@@ -17,6 +17,8 @@
 void MonsterChallenge::OnBindPhysics(int id) {
   OfferingObject::OnBindPhysics(id);
   event_Custom_Task = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
+  // A challenge may have no reward. But if its row promises one that can't be read, the hero would fight for it in
+  // vain. So he can't use this gong.
   const bool hasDamagedReward = HasReward() && ReadGoods(*this, event_Custom_Task->sVictoryRewards).empty();
   bEnableOprate = event_Custom_Task && !hasDamagedReward;
 }

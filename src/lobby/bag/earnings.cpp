@@ -182,9 +182,11 @@ void Earnings_Module::AwaitItems(float seconds) {
   SendNext();
 }
 
-// If a part of the reward has come, it is settled: otherwise, this part would come again after each login. If nothing
-// has come, the next request begins anew: what the player gains until then doesn't belong to this reward. But if the
-// connection was lost meanwhile, the lists of the next login have to tell whether a part has come.
+// The server has refused this earning for now, mostly for lack of room. But it may have credited a part of it.
+// - A part has come: the earning ends. Otherwise the player would get this part again after each login.
+// - Nothing has come: the earning is requested again after the next login. Items that the player gets until then don't
+//   belong to it, so ownedBefore is cleared.
+// - The connection was lost meanwhile: ownedBefore stays, and Refresh() compares it with the lists of the next login.
 void Earnings_Module::CheckPostponed(const Ref<Earning>& earning) {
   if (!earning->isPostponed) return;
   if (IsCredited(*earning))

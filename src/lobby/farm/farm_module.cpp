@@ -245,6 +245,8 @@ void Farm_Module::OnContextButton(int soil) {
   const auto found = data.plots.find(soil);
   if (found == data.plots.end()) return;
   Plot& plot = found->second;
+  // A press does nothing while the reply to an earlier one is pending. If this reply and the next list were lost, the
+  // press requests a new list.
   if (plot.isChanging) return RefreshIfStale();
   switch (plot.soil->iStatus) {
     case EN_SOIL_STATUS_DEFAULT:  // the plot is empty

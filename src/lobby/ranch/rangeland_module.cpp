@@ -171,6 +171,7 @@ bool Rangeland_Module::Pasture::CanReap(const TAnimalSlot& animal) const {
 void Rangeland_Module::Reap(int slot) {
   const auto animal = GetAnimalSlotBySlotID(slot);
   if (!animal) return;
+  // The animal isn't grown, or is being reaped. That may be out of date if the last list was lost.
   if (!GetModuleData().CanReap(*animal)) return RefreshIfStale();
   AdPopMoudle& ads = AdPopMoudle::GetModule();
   if (!ads.CanPlayAd(ShowTypeEnum::Pasture)) return OnReapChoice(slot, OptStatusEnum::NormalOpt);

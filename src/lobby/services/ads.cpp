@@ -83,13 +83,13 @@ bool RIZeRezeded::ShowAd(PlayCallback adPlayCb, QVAdTypeEnum adType, AdSituation
     return false;
   }
   adPlayCb = WithTickets(std::move(adPlayCb), showsTickets);
-  if (!VUDEVIzorazo::IsChannelHasAd()) {
+  if (!VUDEVIzorazo::IsChannelHasAd()) {  // a device without ads gives the reward at once
     adPlayCb(AdPlayState::Suc);
     return true;
   }
   AdSituation = situation;
   const bool wasLoaded = IsLoaded();
-  loadedUntil = 0;
+  loadedUntil = 0;  // each ad can be shown only once
   if (!wasLoaded) {
     FloatTipsManager::Show("广告加载失败");  // "The ad couldn't be loaded"
     VUDEVIzorazo::TrackAd("ad_show_failed", adType, Label(situation));

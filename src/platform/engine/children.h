@@ -119,8 +119,8 @@ class ChildListBase : ChildMember {
     Weak<Node> node;
     int64_t id = 0;  // of the record that the line shows; 0: the line was created by Add()
   };
-  Node& Add(Node& parent);
-  Node& CreateLine(Node& parent) const;
+  Node& Add(Node& parent);                         // adds a line that shows no record
+  Node& CreateLine(Node& parent) const;            // only creates its node
   void SetLines(const std::vector<int64_t>& ids);  // a line for each id, in this order. Lines with these ids stay
   void Remove(const Node& line);
   std::size_t Index(const Node& node) const;

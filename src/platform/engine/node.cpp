@@ -265,6 +265,8 @@ Node& Node::Clone(Node* newParent) const {
   CheckExists(this);
   CheckExists(newParent);
   const Ref<Node> copy = Copy();
+  // The components were created anew. Their members, such as Child<Button>, get the copied nodes here. BindChildren()
+  // finds or creates the others.
   copy->TakeCopiedChildren(*this, {.original = *this, .copy = *copy});
   copy->name += "(Clone)";
   copy->AttachTo(newParent);

@@ -20,7 +20,7 @@ void QVJoyStick::Awake() {
 
 void QVJoyStick::Start() {
   FitArea();
-  // The window has been listening since before this call. So it is fitted before the stick.
+  // The area depends on the size of the stick's window. The window has registered earlier, so it is resized first.
   CGameMgr::Instance().onResize.Add({this, &QVJoyStick::FitArea});
 }
 

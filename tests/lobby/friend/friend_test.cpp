@@ -201,7 +201,7 @@ TEST_F(FriendTest, AnApplicantLeavesTheListAtOnceAndReturnsWhenTheServerRefuses)
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));  // without a reply
 }
 
-// The next applicant moves below the finger.
+// After the first tap, the next applicant moves up below the finger. The second tap must not answer him, too.
 TEST_F(FriendTest, ADoubleTapAnswersOneApplicant) {
   Open();
   hand.Press(addFriendTab);
@@ -212,7 +212,7 @@ TEST_F(FriendTest, ADoubleTapAnswersOneApplicant) {
     hand.Press(answer, mingsName);
     hand.Press(answer, huasName);
     RunSeconds(0.5);
-    EXPECT_THAT(hand.ReadScreen(), Contains(answer));  // for Hua
+    EXPECT_THAT(hand.ReadScreen(), Contains(answer));  // Hua still waits for an answer
     hand.Press(answer, huasName);
     RunSeconds(0.5);
     EXPECT_THAT(hand.ReadScreen(), Not(Contains(answer)));

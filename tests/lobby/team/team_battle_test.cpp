@@ -150,7 +150,8 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
     if (!WaitFor(condition, [this] { RunFrame(0.001), SleepBriefly(); })) throw Failure("waits in vain");
   }
 
-  // Without any message, the client would give up its connection to the lobby after 30 s.
+  // Waits for a real reply of the lobby server. RunSeconds() is much faster than the thread of this connection. So a
+  // hello may seem to have no reply for 30 s, and then the client closes the connection.
   void ExchangeHello() {
     HeartbeatMgr::SendIfConnected();
     WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
@@ -711,9 +712,9 @@ TEST_P(TeamBattle, ConnectsSixTimesBeforeItAsksThePlayerIfTheRoomGetsNoReply) {
   RunSeconds(10);  // without a reply, the client connects again
   ExpectRoomRequest();
   EXPECT_EQ(battle->peers.size(), 2u);  // connections
-  // Each attempt takes 12 s, so the sixth one begins after 60 s.
+  // Each attempt takes 12 s, so the sixth one begins after 60 s. 14 s have passed.
   for (int i = 0; i < 2; ++i) {
-    ExchangeHello();
+    ExchangeHello();  // keeps the connection to the lobby
     RunSeconds(22);
   }
   EXPECT_FALSE(IsAsked(retryQuestion));
