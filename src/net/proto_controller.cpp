@@ -55,7 +55,8 @@ static bool IsAccountRequest(E_MSG_ID id) {
 }
 
 bool ProtoController::IsAccountRequestPending() {
-  return std::ranges::any_of(pending, IsAccountRequest, &TrackedRequest::id);
+  return std::ranges::any_of(pending,
+                             [](const auto& request) { return IsLogin(request->id) || IsEnterGame(request->id); });
 }
 
 // False: this connection has ended. But its requests stay pending until all messages that came from there have been

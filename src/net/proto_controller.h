@@ -105,7 +105,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::ConnectionNumber()
-  static bool IsAccountRequestPending();        // one without which nobody gets into the game
+  static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
   static bool IsLoginOverdue();                 // such a request has used up its time
   // Call it with the seconds since the last call, when all received messages have been handled.
   static void AdvanceTimeouts(double seconds);

@@ -258,8 +258,9 @@ void QVNetwork::CheckConnection() {
                                now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   // After its maintenance, the server may reply to nothing for a while. On a new connection, a login would have to wait
   // from the beginning.
-  const bool isServerSilent =
-      ProtoController::IsAccountRequestPending() ? ProtoController::IsLoginOverdue() : isSilentForLong;
+  const bool isGettingIn =
+      ProtoController::IsAccountRequestPending() || ProtoController::IsPending(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD);
+  const bool isServerSilent = isGettingIn ? ProtoController::IsLoginOverdue() : isSilentForLong;
   if (!hasLostNetwork && !isServerSilent) return;
   Close();
   // For the log: "no network", or "the server doesn't reply". One error, even if both are true.

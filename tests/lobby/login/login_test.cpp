@@ -5,6 +5,7 @@
 
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/heroes/role_editing_module.h"
+#include "lobby/update/data_table_update.h"
 #include "platform/engine/settings.h"
 #include "proto/zone.h"
 #include "support/recorder.h"
@@ -62,6 +63,21 @@ TEST_F(LoginTest, ShowsTheLoginWindowAlsoWhenTheServerIsSlow) {
     RunSeconds(1);
   }
   EXPECT_TRUE(IsOpen(WindowID_Login));
+}
+
+// After a failed download, the player has asked for the tables once more.
+TEST_F(LoginTest, LogsInAgainWhileARequestForNewTablesHasNoReply) {
+  WaitForLoginWindow();
+  Register("player_1");
+  server.IgnoreNext(E_MSG_ID_RES_DOWNLOAD);
+  DataTableUpdateManager::GetModule().CheckAgain();
+  server.RefuseNext(E_MSG_ID_LOGIN_BY_NAME, E_SVR_RET_LOGIN_OVERLOAD);
+  hand.Press(loginButton);
+  RunSeconds(1);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  hand.Press(loginButton);
+  RunSeconds(1);
+  EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterTwoMinutes) {
