@@ -39,7 +39,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 // --- requests and their replies
 
 // In seconds. After requestTimeout, a request ends without a reply. But those of IsAccountRequest() end after
-// loginTimeout, together with their connection.
+// loginTimeout or entryTimeout, together with their connection.
 static constexpr double requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
@@ -70,7 +70,7 @@ bool ProtoController::CanSendRequests() { return !Login_Control::IsLogined || Is
 bool ProtoController::IsLoginOverdue() {
   return std::ranges::any_of(pending, [](const auto& request) {
     return IsAccountRequest(request->id) && IsCurrentConnection(request->connectionNumber) &&
-           request->ageSeconds > loginTimeout;
+           request->ageSeconds > (IsEnterGame(request->id) ? entryTimeout : loginTimeout);
   });
 }
 
@@ -232,6 +232,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) {
     enteredConnection = request->connectionNumber;
+    entryTimeout = usualEntryTimeout;
     const auto reports = std::exchange(unsentReports, {});
     if (Session::Uin == reportingPlayer) queued.insert(queued.begin(), reports.begin(), reports.end());
   }
@@ -297,6 +298,13 @@ void ProtoController::EndLostRequests(int connection) {
   }
   queued.insert(queued.begin(), unconfirmed.begin(), unconfirmed.end());
 
+  // The queue of a full server may take longer than entryTimeout.
+  const auto hasWaitedInVain = [&](const auto& request) {
+    return isLost(request) && IsEnterGame(request->id) && request->ageSeconds > entryTimeout;
+  };
+  constexpr double maxEntryTimeout = 9 * usualEntryTimeout;
+  if (std::ranges::any_of(pending, hasWaitedInVain)) entryTimeout = std::min(entryTimeout * 3, maxEntryTimeout);
+
   endEach(pending, isLost);
   endEach(queued, isLostInQueue);
   SendQueued();
@@ -309,12 +317,15 @@ void ProtoController::AdvanceTimeouts(double seconds) {
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
     request->sentSecondsAgo += seconds;
-    // An entry into the game is sent again after 15 s and after 45 s, and the first reply counts. Then the client only
-    // waits: a full server may put each new entry at the end of its queue.
+    // An entry into the game is sent again, and the first reply counts. But a full server may put each new entry at the
+    // end of its queue. So each wait is longer than the last one.
+    constexpr double repetitionTimes[] = {15, 45, 135, 405};  // s
     const auto hasJustPassed = [&](double time) {
       return request->ageSeconds >= time && request->ageSeconds - seconds < time;
     };
-    if (IsEnterGame(request->id) && (hasJustPassed(15) || hasJustPassed(45))) sendMsg(request->id, request->request);
+    if (IsEnterGame(request->id) && std::ranges::any_of(repetitionTimes, hasJustPassed)) {
+      sendMsg(request->id, request->request);
+    }
     if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);
   }
   RefreshOverdue();

@@ -48,8 +48,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // While the server is slow, the 15 s become up to 60 s.
   //
   // Logins, registrations and E_MSG_ID_ENTER_GAME have more time, since a server is slow when all players come back
-  // after its maintenance. They end with their reply or with the connection, which is closed after 120 s.
-  // E_MSG_ID_ENTER_GAME is sent again after 15 s and after 45 s.
+  // after its maintenance. They end with their reply or with the connection, which is closed after 120 s. If that was
+  // an entry, the next one has 360 s. E_MSG_ID_ENTER_GAME is sent again after 15 s, 45 s, and so on.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),
@@ -116,6 +116,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
     pending.clear(), queued.clear(), unsentReports.clear();
     overdueAfter = usualOverdueAfter;
+    entryTimeout = usualEntryTimeout;
   }
   static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 
@@ -216,4 +217,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // The time without a reply until a request is overdue, in s. It is longer while the server is slow.
   static constexpr double usualOverdueAfter = 15;
   static inline double overdueAfter = usualOverdueAfter;
+  // After this time, in s, E_MSG_ID_ENTER_GAME ends together with its connection. Then the next one has three times as
+  // long, until one succeeds.
+  static constexpr double usualEntryTimeout = 120;
+  static inline double entryTimeout = usualEntryTimeout;
 };

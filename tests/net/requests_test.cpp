@@ -115,8 +115,12 @@ class ForgetfulRun : EngineRun {
     }
     maxReplySeconds = 0;
     isReliable = true;
-    // The entry into the game ends after up to 120 s, and other requests after up to 75 s. If the server never replies
-    // to one of them, an exclusive turn may have to wait for it, and take 75 s more.
+    // An entry into the game that never gets a reply ends after 120 s. But the third one in a row has 18 minutes.
+    for (int minute = 0; minute < 18 && !player->isInGame; ++minute) {
+      for (int second = 0; second < 60; ++second) AdvanceSecond();
+    }
+    // Other requests end after up to 75 s. If the server never replies to one of them, an exclusive turn may have to
+    // wait for it, and take 75 s more.
     for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
   }
 

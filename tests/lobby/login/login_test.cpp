@@ -121,19 +121,25 @@ TEST_F(LoginTest, RepeatsTheEntryAfter15SecondsWithoutAReply) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// A full server puts each new entry at the end of its queue, and lets the player in after a minute there.
-TEST_F(LoginTest, GetsThroughTheQueueOfAFullServer) {
+// A full server puts each new entry at the end of its queue, and lets the player in after some time there.
+struct FullServer : LoginTest, testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(SecondsInQueue, FullServer, testing::Values(60, 150));
+
+TEST_P(FullServer, LetsThePlayerInAfterItsQueue) {
   WaitForLoginWindow();
   Register("player_1");
-  constexpr int secondsInQueue = 60;
+  const int secondsInQueue = GetParam();
   int waitedSeconds = 0;
   Weak<LobbyClient> queuedClient;
   server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
     queuedClient = &client;
     waitedSeconds = 0;
   });
-  hand.Press(loginButton);
-  for (int second = 0; second < 300 && waitedSeconds < secondsInQueue; ++second) RunSeconds(1), ++waitedSeconds;
+  for (int second = 0; second < 400 && waitedSeconds < secondsInQueue; ++second) {
+    if (!IsOpen(WindowID_Logging)) hand.Press(loginButton);  // the first attempt may have ended
+    RunSeconds(1);
+    ++waitedSeconds;
+  }
   ASSERT_EQ(waitedSeconds, secondsInQueue);
   queuedClient->EnterAccount(Ref(&AccountOf(server, "player_1")));
   queuedClient->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());

@@ -10,6 +10,7 @@
 //   to a login        it ends after 120 s, together with the connection. The player has to press the button again
 //   to the list       the entry follows after 15 s
 //   to an entry       it is sent again after 15 s and after 45 s. After 120 s, the client connects again
+//                     The next entry has 360 s, and is sent once more after 135 s
 //   to other requests the client requests the same data once more after 15 s, and connects again after 30 s of silence.
 //                     Both times are longer while the server is slow
 // An entry that the server refuses after a lost connection is sent again after 5 s. After the first minute, it is sent
