@@ -8,6 +8,7 @@
 #include "platform/extract_if.h"
 #include "platform/text.h"
 #include "proto/account.h"
+#include "proto/enums.h"
 #include "proto/shop.h"
 #include "shell/app/game_boot.h"
 
@@ -219,6 +220,12 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     HandleUnreadableReply(request);
     return true;
   }
+  const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
+  const bool isRepetitionRefused = entry && entry->iRet == E_SVR_RET_TOO_OFTEN && request->repetitions > 0;
+  if (isRepetitionRefused) {  // the server still works on the first one
+    --request->repetitions;
+    return true;
+  }
   AdaptToServer(id);
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
   // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
@@ -229,7 +236,6 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   for (const auto& older : std::vector(pending.begin(), found)) {
     if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
-  const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
   if (entry && entry->iRet == 0) {
     enteredConnection = request->connectionNumber;
     entryTimeout = usualEntryTimeout;
@@ -324,6 +330,7 @@ void ProtoController::AdvanceTimeouts(double seconds) {
       return request->ageSeconds >= time && request->ageSeconds - seconds < time;
     };
     if (IsEnterGame(request->id) && std::ranges::any_of(repetitionTimes, hasJustPassed)) {
+      ++request->repetitions;
       sendMsg(request->id, request->request);
     }
     if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);

@@ -145,7 +145,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isOverdue = false;
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
-    int repetitions = 0;        // how often its connection was lost, and it was queued again
+    int repetitions = 0;        // how often it was sent again
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {

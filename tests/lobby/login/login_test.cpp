@@ -147,6 +147,24 @@ TEST_P(FullServer, LetsThePlayerInAfterItsQueue) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
+// The server needs 25 s for an entry, and refuses the one that the client sends again after 15 s.
+TEST_F(LoginTest, WaitsForTheFirstEntryIfTheServerRefusesItsRepetition) {
+  WaitForLoginWindow();
+  Register("player_1");
+  Weak<LobbyClient> firstSender;
+  server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
+    if (firstSender) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOO_OFTEN);
+    firstSender = &client;
+  });
+  hand.Press(loginButton);
+  RunSeconds(25);
+  EXPECT_TRUE(IsOpen(WindowID_Logging));
+  firstSender->EnterAccount(Ref(&AccountOf(server, "player_1")));
+  firstSender->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
+  RunSeconds(1);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
 TEST_F(LoginTest, EndsWhenTheEntryGetsNoReplyForTwoMinutes) {
   WaitForLoginWindow();
   Register("player_1");
