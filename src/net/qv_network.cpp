@@ -150,7 +150,7 @@ bool QVNetwork::IsWaitingForNetwork() const {
 
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
-  --freeAttempts;
+  if (IsNetworkReachable()) --freeAttempts;  // others don't reach the server
   unreadableCount = 0;
   unansweredSeconds = 0;
   SetState(EConnectState::ENotConnected);

@@ -3,6 +3,7 @@
 
 #include "lobby/login/login_test.h"
 #include "net/lobby_codec.h"
+#include "platform/net/network.h"
 #include "platform/net/socket.h"
 #include "platform/text.h"
 #include "proto/zone.h"
@@ -132,6 +133,22 @@ TEST_F(EntryTest, ConnectsLessOftenWhenAnOverloadedServerKeepsClosingTheConnecti
   loseConnectionsFor(240);
   EXPECT_NEAR(loseConnectionsFor(300), 30, 1);  // one every 10 s
   RunSeconds(15);
+  EXPECT_TRUE(account.client);
+}
+
+// In a tunnel, the player presses again and again. These attempts don't reach the server.
+TEST_F(EntryTest, ConnectsAtOnceWhenTheNetworkIsBack) {
+  const auto before = std::exchange(IsNetworkReachable, [] { return false; });
+  server.Close();
+  for (int second = 0; second < 60; ++second) {
+    RunSeconds(1);
+    if (IsOpen(WindowID_CommonPopPanel)) hand.Press(okButton);
+  }
+  IsNetworkReachable = before;
+  server.Open();
+  RunSeconds(2);
+  if (IsOpen(WindowID_CommonPopPanel)) hand.Press(okButton);
+  RunSeconds(1);
   EXPECT_TRUE(account.client);
 }
 
