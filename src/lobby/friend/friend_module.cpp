@@ -76,7 +76,7 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList& request, const Ref<TMs
   if (isUseless) data.nextPagesTime = Time::RealNow() + pause;
 
   // Until the last page has come, the friends of the former list stay: they may be on another page.
-  const bool isComplete = !isUseless && page >= reply->nMaxPage;
+  const bool isComplete = isUseless ? !isLost : page >= reply->nMaxPage;
   const auto formerList = std::exchange(data.friendList, data.friendsOfPages);
   if (!isComplete) AddMissing(data.friendList, formerList);
   SortFriendList();

@@ -120,6 +120,26 @@ TEST_F(FriendTest, KnowsFriendsAlsoIfTheServerOnlyHasOnePage) {
   }
 }
 
+// The server sends all friends with each page.
+TEST_F(FriendTest, NoticesThatAFriendIsGoneAlsoIfTheServerOnlyHasOnePage) {
+  std::vector<int64_t> ids{ming, hua};
+  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList&) {
+    const auto reply = Make<TMsgResGetFriendList>();
+    for (const int64_t id : ids) reply->vecFriendList.push_back(ProfileOf(server, id));
+    reply->nMaxPage = 3;
+    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
+  });
+  Friend_Module& module = Friend_Module::GetModule();
+  module.Refresh();
+  RunSeconds(65);  // until then, the client only requests the first page
+  EXPECT_TRUE(module.GetFriendDataByUin(hua));
+  ids = {ming};
+  module.Refresh();
+  RunSeconds(1);
+  EXPECT_TRUE(module.GetFriendDataByUin(ming));
+  EXPECT_FALSE(module.GetFriendDataByUin(hua));
+}
+
 // --- becoming friends
 
 TEST_F(FriendTest, FindsAPlayerByHisAccountAndAppliesForHisFriendship) {
