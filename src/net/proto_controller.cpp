@@ -201,14 +201,14 @@ void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) 
 // requests are overdue. Replies to hellos don't count: they may be quick while all others are late.
 void ProtoController::AdaptToServer(E_MSG_ID repliedId) {
   if (repliedId == E_MSG_ID::E_MSG_ID_HELLO) return;
-  // If several requests with this id are pending, the reply may belong to any of them. So it only counts as late if it
-  // is late even for the newest, and as quick if it is quick even for the oldest. A quick reply restores the usual
-  // time.
+  // If several requests with this id are pending, the reply may belong to any of them. If it follows the newest one at
+  // once, it belongs to that one, and the others were lost. A quick reply restores the usual time.
   const auto isSameId = [=](const Ref<TrackedRequest>& request) { return request->id == repliedId; };
   const double sinceOldest = (*std::ranges::find_if(pending, isSameId))->sentSecondsAgo;
   const double sinceNewest = (*std::find_if(pending.rbegin(), pending.rend(), isSameId))->sentSecondsAgo;
-  if (sinceNewest > overdueAfter && overdueAfter * 2 < requestTimeout) overdueAfter *= 2;
-  if (sinceOldest < usualOverdueAfter) overdueAfter = usualOverdueAfter;
+  constexpr double atOnce = 2, quick = usualOverdueAfter / 2;  // s
+  if (sinceOldest > overdueAfter && sinceNewest > atOnce && overdueAfter * 2 < requestTimeout) overdueAfter *= 2;
+  if (sinceOldest < quick) overdueAfter = usualOverdueAfter;  // not after 14 s: the next reply may take 16 s again
 }
 
 bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {

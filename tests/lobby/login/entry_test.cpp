@@ -336,9 +336,14 @@ TEST_F(EntryTest, RequestsTheTownsDataOnceFromASlowServer) {
     return double(std::ranges::count_if(Recorder::Take(), isRequest));
   };
   const double usualCount = countRequests();
-  server.quirks.maxReplySeconds = 40;           // each reply takes 20 s to 40 s
-  countRequests();                              // the client notices that the replies are late
-  EXPECT_NEAR(countRequests(), usualCount, 2);  // the mails are requested every 30 s
+  for (const double maxReplySeconds : {20, 40, 60}) {  // each reply takes from half of this time to all of it
+    server.quirks.maxReplySeconds = maxReplySeconds;
+    countRequests();                                                 // the client notices that the replies are late
+    EXPECT_NEAR(countRequests(), usualCount, 3) << maxReplySeconds;  // the mails are requested every 30 s
+    server.quirks.maxReplySeconds = 0;
+    RunSeconds(100);
+    countRequests();  // the client notices that the replies are quick again
+  }
 }
 
 // --- a second device
