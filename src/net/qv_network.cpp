@@ -109,6 +109,7 @@ void QVNetwork::Close() {
 }
 
 void QVNetwork::CloseAfterSending() {
+  if (connection && !Error) ++freeAttempts;  // the server isn't overloaded, and the player may choose another account
   CloseConnection(UnsentData::Send);
   Close();
 }

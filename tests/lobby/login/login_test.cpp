@@ -7,6 +7,7 @@
 #include "lobby/heroes/role_editing_module.h"
 #include "lobby/update/data_table_update.h"
 #include "platform/engine/settings.h"
+#include "platform/text.h"
 #include "proto/zone.h"
 #include "support/recorder.h"
 
@@ -75,6 +76,21 @@ TEST_F(LoginTest, LogsInAgainWhileARequestForNewTablesHasNoReply) {
   hand.Press(loginButton);
   RunSeconds(1);
   EXPECT_FALSE(Login_Control::IsLogined);
+  hand.Press(loginButton);
+  RunSeconds(1);
+  EXPECT_TRUE(Login_Control::IsLogined);
+}
+
+// Each password gets a connection of its own.
+TEST_F(LoginTest, LogsInAtOnceAfterManyWrongPasswords) {
+  WaitForLoginWindow();
+  Register("player_1");
+  for (int i = 0; i < 25; ++i) {
+    hand.Type(passwordField, Format("wrong{0}", i));
+    hand.Press(loginButton);
+    RunSeconds(0.5);
+  }
+  hand.Type(passwordField, "password");
   hand.Press(loginButton);
   RunSeconds(1);
   EXPECT_TRUE(Login_Control::IsLogined);
