@@ -363,6 +363,11 @@ TEST_F(RewardTest, ARewardIsSettledWhenAPartOfItHasCome) {
                                                                   [&] {
                                                                     server.ChangeItems(*account, {{beans, beansOfRun}});
                                                                   }},
+                                                                 {"it waits behind the lists of the town",
+                                                                  [&] {
+                                                                    player->RunSeconds(0.3);
+                                                                    server.ChangeItems(*account, {{beans, beansOfRun}});
+                                                                  }},
                                                                  {"its notification is lost", [&] {
                                                                     account->balances.at(beans) += beansOfRun;
                                                                     server.DisconnectAll();

@@ -124,10 +124,13 @@ void Earnings_Module::Add(const Ref<Earning>& earning) {
 // Requests the next earning while no other request is pending. Otherwise it would be open which request has changed
 // what the player owns. hasRefreshedLists: don't request stale lists again.
 void Earnings_Module::SendNext(bool hasRefreshedLists) {
-  if (!NextToRequest()) return;  // an exclusive turn for nothing would only delay all other requests
+  // An exclusive turn for nothing would only delay all other requests.
+  if (std::ranges::none_of(earnings, IsOfThisAccount)) return;
   ProtoController::RunExclusively([=, this] {
+    if (awaitedEarning) return;
+    CheckPostponed();
     const Ref earning = NextToRequest();
-    if (!earning || awaitedEarning) return;
+    if (!earning) return;
     const bool wasRequested = !earning->ownedBefore.empty();
     if (wasRequested) return LogInToCheck(*earning);  // its reply was lost
     if (!hasRefreshedLists && NeedsStaleList(earning->items)) {
@@ -178,21 +181,22 @@ void Earnings_Module::AwaitItems(float seconds) {
       awaitedEarning && !IsCredited(*awaitedEarning) && awaitSeconds > 0 && NetWorkMgr::IsConnected();
   if (isWaiting) return;
   CGameUpdater::RemoveFromUpdater({this, &Earnings_Module::AwaitItems});
-  if (const Ref earning = std::exchange(awaitedEarning, nullptr)) CheckPostponed(earning);
+  awaitedEarning = nullptr;
   SendNext();
 }
 
-// The server has refused this earning for now, mostly for lack of room. But it may have credited a part of it.
+// The server has refused these earnings for now, mostly for lack of room. But it may have credited a part of them. Its
+// notification may wait behind the lists of the town, so this is called when all messages have been handled.
 // - A part has come: the earning ends. Otherwise the player would get this part again after each login.
 // - Nothing has come: the earning is requested again after the next login. Items that the player gets until then don't
 //   belong to it, so ownedBefore is cleared.
-// - The connection was lost meanwhile: ownedBefore stays, and Refresh() compares it with the lists of the next login.
-void Earnings_Module::CheckPostponed(const Ref<Earning>& earning) {
-  if (!earning->isPostponed) return;
-  if (IsCredited(*earning))
-    std::erase(earnings, earning);
-  else if (IsOfThisAccount(earning) && NetWorkMgr::IsConnected())
-    earning->ownedBefore.clear();
+// - The connection was lost before this call: ownedBefore stays, and Refresh() compares it with the next login's lists.
+void Earnings_Module::CheckPostponed() {
+  const auto isPostponed = [](const auto& earning) { return IsOfThisAccount(earning) && earning->isPostponed; };
+  std::erase_if(earnings, [=](const auto& earning) { return isPostponed(earning) && IsCredited(*earning); });
+  for (const auto& earning : earnings) {
+    if (isPostponed(earning)) earning->ownedBefore.clear();
+  }
   WriteToLocal();
 }
 

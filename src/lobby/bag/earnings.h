@@ -116,7 +116,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void OnResult(const Ref<Earning>& earning, Result result);
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
-  void CheckPostponed(const Ref<Earning>& earning);
+  void CheckPostponed();
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
   std::string storedText;              // the text that was last written to this device

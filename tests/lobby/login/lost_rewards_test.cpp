@@ -101,6 +101,22 @@ TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
+// The bag was full for the first reward, so that one waits for the next login. The second one is requested while the
+// client still waits for parts of the first.
+TEST_F(LostRewards, TheNextRewardIsNotMistakenForAPartOfARefusedOne) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  TakeRunReward(items::bread, 1);
+  RunSeconds(0.5);
+  server.quirks.maxReplySeconds = 2;  // at least 1 s
+  Shop_Module::GetModule().Refresh();
+  TakeRunReward(items::bread, 1);
+  RunSeconds(10);
+  server.DisconnectAll();
+  RunSeconds(20);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
+}
+
 // The player's axe breaks, but the server doesn't get to know it. So its next list brings the axe back, which must not
 // be mistaken for the axe of the lost reward.
 TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
