@@ -409,6 +409,21 @@ TEST_F(RewardTest, RewardsWithoutRoomAreKeptAndExplainedOnceAfterEachLogin) {
   }
 }
 
+// The rewards of earlier runs wait, and must not cause logins of their own.
+TEST_F(RewardTest, EachRewardCausesOneLoginWhenTheServerIsInTroubleAllEvening) {
+  int entries = 0;
+  server.OnPlayerEnter([&](const LobbyAccount&) { ++entries; });
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_STOP_SERVICE);
+  });
+  for (int run = 1; run <= 3; ++run) {
+    WinRun();
+    PressAndWait(collect);
+    player->RunSeconds(30);
+    EXPECT_EQ(std::exchange(entries, 0), 1);
+  }
+}
+
 TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheStoredListIsDamaged) {
   // Half a list, and an entry of this player whose request is empty.
   const std::string emptyRequest = R"([{"uin":)" + std::to_string(account->uin) + R"(,"request":"","had":[1]}])";

@@ -115,7 +115,7 @@ Ref<Earnings_Module::Earning> Earnings_Module::NextToRequest() const {
 }
 
 void Earnings_Module::Add(const Ref<Earning>& earning) {
-  for (const auto& earlier : earnings) earlier->hasCausedLogin = false;  // see LogInToCheck()
+  for (const auto& earlier : earnings) earlier->hasCausedLogin &= earlier->isPostponed;  // see LogInToCheck()
   hasShownRefusal = false;
   earnings.push_back(earning);
   WriteToLocal();

@@ -75,7 +75,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     std::set<BagLedger::ItemKey> toolsBefore;  // all tools that have been in the bag so far
     std::vector<Ref<BagLedger::Change>> bagChanges;  // the items that will come into the bag
 
-    bool hasCausedLogin = false;  // the client has logged in again to check this. Reset when another earning is added
+    // The client has logged in again to check this. Reset when another earning is added, unless this one is postponed.
+    bool hasCausedLogin = false;
   };
   template <class Request, class Reply>
   struct TypedEarning : Earning {
