@@ -200,6 +200,9 @@ void Earnings_Module::CheckPostponed() {
   WriteToLocal();
 }
 
+// The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
+static constexpr int maxAttempts = 10;
+
 void Earnings_Module::Refresh() {
   hasShownRefusal = false;
   for (const auto& earning : earnings) {
@@ -207,8 +210,6 @@ void Earnings_Module::Refresh() {
   }
   if (!NextToRequest()) return;
   ProtoController::RunExclusively([this] {
-    // The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
-    constexpr int maxAttempts = 10;
     std::erase_if(earnings, [](const auto& earning) {
       return IsOfThisAccount(earning) && (IsCredited(*earning) || earning->attempts >= maxAttempts);
     });
