@@ -46,13 +46,14 @@ class NetworkStateHandler : public Object {
   void RemoveAllListener() { listReconner.clear(); }
   void ReConnect() { Reset(), HandleReconnect(); }
   void HandleReconnect();  // reconnects without resetting the count
-  void Reset() { IsReconnect = false, ReconnectCount = 0; }
+  void Reset() { IsReconnect = false, ReconnectCount = vainWaits = 0; }
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
 
   bool EnableReconnect = true;  // false: each error asks the player at once
   bool IsReconnect = false;     // there was a reconnect since the last Reset()
   int ReconnectCount = 0;       // errors in a row
+  int vainWaits = 0;            // those of them that have ended a login or an entry without a reply
 
   // --- nothing here calls these
   void Clear() { Reset(), RemoveAllListener(); }

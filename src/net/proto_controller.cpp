@@ -39,8 +39,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-// In seconds. After requestTimeout, a request ends without a reply. But those of IsAccountRequest() end after
-// loginTimeout or entryTimeout, together with their connection.
+// In seconds. After requestTimeout, a request ends without a reply. Those of IsAccountRequest() have loginTimeout.
 static constexpr double requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
@@ -55,9 +54,8 @@ static bool IsAccountRequest(E_MSG_ID id) {
   return IsLogin(id) || IsEnterGame(id) || id == E_MSG_ID::E_MSG_ID_RES_DOWNLOAD;
 }
 
-bool ProtoController::IsAccountRequestPending() {
-  return std::ranges::any_of(pending,
-                             [](const auto& request) { return IsLogin(request->id) || IsEnterGame(request->id); });
+bool ProtoController::IsGettingIn() {
+  return std::ranges::any_of(pending, [](const auto& request) { return IsAccountRequest(request->id); });
 }
 
 // False: this connection has ended. But its requests stay pending until all messages that came from there have been
@@ -67,13 +65,6 @@ static bool IsCurrentConnection(int connection) { return connection == QVNetwork
 // False: the player was logged in, the connection is new, and he hasn't entered the game on it yet. Until then, the
 // server accepts nothing but logins and hellos.
 bool ProtoController::CanSendRequests() { return !Login_Control::IsLogined || IsCurrentConnection(enteredConnection); }
-
-bool ProtoController::IsLoginOverdue() {
-  return std::ranges::any_of(pending, [](const auto& request) {
-    return IsAccountRequest(request->id) && IsCurrentConnection(request->connectionNumber) &&
-           request->ageSeconds > (IsEnterGame(request->id) ? entryTimeout : loginTimeout);
-  });
-}
 
 Handler<> ProtoController::GetHelloHandler() { return {HeartbeatMgr::getInstance(), &HeartbeatMgr::sendPack}; }
 
@@ -101,6 +92,8 @@ void ProtoController::TrackedRequest::Send() {
   // A player who is logged in may enter the game again on the same connection. Until that has succeeded, his other
   // requests are queued.
   if (IsEnterGame(id)) enteredConnection = -1;
+  // If the player presses again, the new login also gets the late reply to the last one.
+  if (IsLogin(id)) std::erase_if(pending, [](const auto& last) { return IsLogin(last->id); });
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);
@@ -221,8 +214,8 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     return true;
   }
   const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
-  const bool isRepetitionRefused = entry && entry->iRet == E_SVR_RET_TOO_OFTEN && request->repetitions > 0;
-  if (isRepetitionRefused) {  // the server still works on the first one
+  const bool isServerBusy = entry && (entry->iRet == E_SVR_RET_TOO_OFTEN || entry->iRet == E_SVR_RET_LOGIN_OVERLOAD);
+  if (isServerBusy && request->repetitions > 0) {  // refuses a repetition, but may still work on the first entry
     --request->repetitions;
     return true;
   }
@@ -238,7 +231,6 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   if (entry && entry->iRet == 0) {
     enteredConnection = request->connectionNumber;
-    entryTimeout = usualEntryTimeout;
     const auto reports = std::exchange(unsentReports, {});
     if (Session::Uin == reportingPlayer) queued.insert(queued.begin(), reports.begin(), reports.end());
   }
@@ -250,7 +242,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   SendQueued();
   // The server has replied to everything, so the connection works. The next error counts as the first again.
   if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !HasPendingRequests())
-    state->ReconnectCount = 0;
+    state->ReconnectCount = state->vainWaits = 0;
   return true;
 }
 
@@ -304,38 +296,40 @@ void ProtoController::EndLostRequests(int connection) {
   }
   queued.insert(queued.begin(), unconfirmed.begin(), unconfirmed.end());
 
-  // The queue of a full server may take longer than entryTimeout.
-  const auto hasWaitedInVain = [&](const auto& request) {
-    return isLost(request) && IsEnterGame(request->id) && request->ageSeconds > entryTimeout;
-  };
-  constexpr double maxEntryTimeout = 9 * usualEntryTimeout;
-  if (std::ranges::any_of(pending, hasWaitedInVain)) entryTimeout = std::min(entryTimeout * 3, maxEntryTimeout);
-
   endEach(pending, isLost);
   endEach(queued, isLostInQueue);
   SendQueued();
 }
 
-void ProtoController::AdvanceTimeouts(double seconds) {
+void ProtoController::AdvanceTimeouts(double seconds, double silentSeconds) {
   SendQueued(ReceivedMessages::AreAllHandled);
   for (const auto& request : std::vector(pending)) {
     // These three start at different moments: see TrackedRequest.
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
     request->sentSecondsAgo += seconds;
-    // An entry into the game is sent again, and the first reply counts. But a full server may put each new entry at the
-    // end of its queue. So each wait is longer than the last one.
-    constexpr double repetitionTimes[] = {15, 45, 135, 405};  // s
-    const auto hasJustPassed = [&](double time) {
-      return request->ageSeconds >= time && request->ageSeconds - seconds < time;
-    };
-    if (IsEnterGame(request->id) && std::ranges::any_of(repetitionTimes, hasJustPassed)) {
-      ++request->repetitions;
-      sendMsg(request->id, request->request);
-    }
-    if (request->ageSeconds > requestTimeout && !IsAccountRequest(request->id)) End(request, nullptr);
+    const double timeout = IsAccountRequest(request->id) ? loginTimeout : requestTimeout;
+    const bool isLate = request->ageSeconds > timeout, wasLate = request->ageSeconds - seconds > timeout;
+    if (IsEnterGame(request->id))
+      WaitForEntry(*request, seconds, silentSeconds);
+    else if (isLate && !IsLogin(request->id))
+      End(request, nullptr);
+    else if (isLate && !wasLate)
+      request->CallOwner(nullptr);  // the player may press again, but a late reply to his login still counts
   }
   RefreshOverdue();
+}
+
+// The server may have lost the entry, so it is sent again. But a full server may put each new one at the end of its
+// queue, so each pause is longer. And if nothing has come since the last one, the server hasn't come to that one yet.
+void ProtoController::WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds) {
+  constexpr double firstPause = 30, longestPause = 180, tipInterval = 50;  // s
+  const double age = entry.ageSeconds, sinceSent = age - entry.repeatedAtAge;
+  if (int(age / tipInterval) > int((age - seconds) / tipInterval)) ProtoErrorTip::ShowTips(E_SVR_RET_LOGIN_OVERLOAD);
+  if (sinceSent < std::min(firstPause + entry.repeatedAtAge, longestPause) || silentSeconds >= sinceSent) return;
+  entry.repeatedAtAge = age;
+  ++entry.repetitions;
+  sendMsg(entry.id, entry.request);
 }
 
 // Refreshes the owners of all requests that have become overdue, each owner once.

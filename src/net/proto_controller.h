@@ -47,9 +47,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   //
   // While the server is slow, the 15 s become up to 60 s.
   //
-  // Logins, registrations and E_MSG_ID_ENTER_GAME have more time, since a server is slow when all players come back
-  // after its maintenance. They end with their reply or with the connection, which is closed after 120 s. If that was
-  // an entry, the next one has 360 s. E_MSG_ID_ENTER_GAME is sent again after 15 s, 45 s, and so on.
+  // Logins, registrations and E_MSG_ID_ENTER_GAME only end with their reply or with the connection: see
+  // QVNetwork::CheckConnection(). After 120 s, `onReply` of a login gets a null reply, and later perhaps the real one.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),
@@ -105,18 +104,16 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::ConnectionNumber()
-  static bool IsAccountRequestPending();        // a login, a registration or E_MSG_ID_ENTER_GAME
-  static bool IsLoginOverdue();                 // such a request has used up its time
-  // Call it with the seconds since the last call, when all received messages have been handled.
-  static void AdvanceTimeouts(double seconds);
+  static bool IsGettingIn();  // a login, a registration, E_MSG_ID_ENTER_GAME or E_MSG_ID_RES_DOWNLOAD is pending
+  // Call it when all messages have been handled. The parameters count from the last call, and from the last message.
+  static void AdvanceTimeouts(double seconds, double silentSeconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  // The server replies to something within this time, in s, or the connection is given up. But while
-  // IsAccountRequestPending(), only IsLoginOverdue() counts.
+  // The server replies to something within this time, in s, or the connection is given up. But while IsGettingIn(), the
+  // server has more time.
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
     pending.clear(), queued.clear(), unsentReports.clear();
     overdueAfter = usualOverdueAfter;
-    entryTimeout = usualEntryTimeout;
   }
   static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 
@@ -140,6 +137,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     double waitedSeconds = 0;   // since it was sent, or since its owner's last refresh: tells when it is overdue
     double ageSeconds = 0;      // since it was sent: tells when it ends. A refresh has the age of the request behind it
     double sentSecondsAgo = 0;  // since it was sent, also for a refresh: tells how fast the server is
+    double repeatedAtAge = 0;   // ageSeconds when it was last sent again; 0: only sent once
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
     bool isOverdue = false;
@@ -199,6 +197,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
   static void AdaptToServer(E_MSG_ID repliedId);
   static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
+  static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);
   static void RefreshOverdue();
   static void CallRefresh(const ::Handler<>& refresh, double age);
   static inline std::vector<Ref<TrackedRequest>> pending;  // wait for their replies, the oldest first
@@ -217,8 +216,4 @@ class ProtoController : public MessageRouter<ProtoController> {
   // The time without a reply until a request is overdue, in s. It is longer while the server is slow.
   static constexpr double usualOverdueAfter = 15;
   static inline double overdueAfter = usualOverdueAfter;
-  // After this time, in s, E_MSG_ID_ENTER_GAME ends together with its connection. Then the next one has three times as
-  // long, until one succeeds.
-  static constexpr double usualEntryTimeout = 120;
-  static inline double entryTimeout = usualEntryTimeout;
 };

@@ -9,6 +9,7 @@
 #include "net/session.h"
 #include "platform/clock.h"
 #include "platform/engine/engine.h"
+#include "platform/local_random.h"
 #include "platform/net/network.h"
 #include "proto/enums.h"
 #include "proto/envelope.h"
@@ -85,7 +86,10 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
   switch (event) {
     case SocketEvent::onCreate: return SetState(EConnectState::EToConnect);
     case SocketEvent::onConnecting: return SetState(EConnectState::EConnecting);
-    case SocketEvent::onConnected: return SetState(EConnectState::EConnected);
+    case SocketEvent::onConnected:
+      // At random, so that a crowd of clients that have lost their connections together doesn't come back together.
+      freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));
+      return SetState(EConnectState::EConnected);
     case SocketEvent::onReady:
       IpPollManager::Instance().SetCurrConnectIpPort(connection->Address().text, connection->Port);
       return ConnectReadyRaise();
@@ -109,7 +113,7 @@ void QVNetwork::Close() {
 }
 
 void QVNetwork::CloseAfterSending() {
-  if (connection && !Error) ++freeAttempts;  // the server isn't overloaded, and the player may choose another account
+  if (IsConnected()) ++freeAttempts;  // the server isn't overloaded, and the player may choose another account
   CloseConnection(UnsentData::Send);
   Close();
 }
@@ -151,9 +155,8 @@ bool QVNetwork::IsWaitingForNetwork() const {
 
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
-  if (IsNetworkReachable()) --freeAttempts;  // others don't reach the server
   unreadableCount = 0;
-  unansweredSeconds = 0;
+  unansweredSeconds = gettingInSeconds = 0;
   SetState(EConnectState::ENotConnected);
   const IpPort address = ChooseAddress();
   // The threads of an old connection may still report events. They are ignored here.
@@ -227,8 +230,9 @@ void QVNetwork::Update() {
   if (IsConnected() && msgQueue.empty()) {
     // If the device has slept, that time doesn't count: the replies of that time are only read now.
     const double passed = std::min(Time::UnscaledDelta(), 1.0);
-    ProtoController::AdvanceTimeouts(passed);
     unansweredSeconds = ProtoController::HasPendingRequests() ? unansweredSeconds + passed : 0;
+    gettingInSeconds = ProtoController::IsGettingIn() ? gettingInSeconds + passed : 0;
+    ProtoController::AdvanceTimeouts(passed, unansweredSeconds);
   }
 
   // Reports the server's speed.
@@ -240,7 +244,15 @@ void QVNetwork::Update() {
   }
 }
 
-// Gives the connection up if the device has lost its network, or if the server doesn't reply.
+// Gives the connection up if the device has lost its network, or if the server is silent. This is the whole rule for
+// the way into the game: a connection ends because it is silent, and not because a request is old. A server that
+// replies to hellos is alive, and the player's login or entry is in its queue. On a new connection, he would be last.
+// - In the game, the server has ReplyTimeout() to reply to anything, and sends something at least every 90 s.
+// - While a login or an entry is pending, it may be silent for 120 s. It may also have forgotten the player, and still
+//   reply to hellos. So this ends after 10 minutes. After a wait in vain, both times are longer.
+// - An entry is sent again, since the server may have lost it. A login isn't: a wrong password would count twice, and a
+//   guest would get two accounts. But the player may press again after 120 s.
+// Then NetworkStateHandler connects again, or asks the player.
 void QVNetwork::CheckConnection() {
   // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
   // another device. So nothing is decided before the next frame.
@@ -255,14 +267,13 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     hasLostNetwork = !IsNetworkReachable();
   }
-  const bool isSilentForLong = unansweredSeconds > ProtoController::ReplyTimeout() ||
-                               now - connection->decoder.LastMsgTime() > silenceTimeout * second;
-  // After its maintenance, the server may reply to nothing for a while. On a new connection, a login would have to wait
-  // from the beginning.
-  const bool isGettingIn =
-      ProtoController::IsAccountRequestPending() || ProtoController::IsPending(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD);
-  const bool isServerSilent = isGettingIn ? ProtoController::IsLoginOverdue() : isSilentForLong;
-  if (!hasLostNetwork && !isServerSilent) return;
+  const bool isGettingIn = ProtoController::IsGettingIn();  // a login or an entry is pending
+  const int patience = std::min(1 + netStateNotifyer->vainWaits, 3);
+  const bool hasWaitedInVain = unansweredSeconds > 120 * patience || gettingInSeconds > 600 * patience;
+  const bool isSilentInGame = unansweredSeconds > ProtoController::ReplyTimeout() ||
+                              now - connection->decoder.LastMsgTime() > silenceTimeout * second;
+  if (!hasLostNetwork && !(isGettingIn ? hasWaitedInVain : isSilentInGame)) return;
+  if (isGettingIn && !hasLostNetwork) ++netStateNotifyer->vainWaits;
   Close();
   // For the log: "no network", or "the server doesn't reply". One error, even if both are true.
   OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");

@@ -17,7 +17,7 @@ class QVNetwork : public QVBehaviour {
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
   // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one, and after many
-  // attempts up to 10 s (see freeAttempts). What is still to be sent on the old connection is dropped.
+  // connections up to 10 s (see freeAttempts). What is still to be sent on the old connection is dropped.
   void RequestConnect();
   void Close();              // at once: what is still to be sent is dropped
   void CloseAfterSending();  // closes the connection, but first sends everything that is still to be sent
@@ -47,7 +47,7 @@ class QVNetwork : public QVBehaviour {
     return receivedBytesBefore + (connection ? int(connection->ReceiveFlowCount) : 0);
   }
   void AddParsedMsg(E_MSG_ID id, const Ref<TarsStruct>& message);  // as if the server had sent it just now
-  void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 210 s
+  void RecvTimeOut(std::chrono::milliseconds time);  // the longest time between two receptions; at least 450 s
   void LockMsgProcess(float timeOut);                // for so many seconds; 0: until UnlockMsgProcess()
 
  private:
@@ -73,9 +73,8 @@ class QVNetwork : public QVBehaviour {
   Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
   std::vector<Ref<SocketConnection>> closedConnections;  // until their threads have ended
   std::vector<std::string> unsentFrames;                 // for the next connection
-  // The socket must not give a connection up before CheckConnection() does: a login has 120 s, and may begin after 90 s
-  // of silence.
-  static constexpr std::chrono::seconds minSocketTimeout{90 + 120};
+  // CheckConnection() has to give a connection up first: after up to 360 s, which may begin after 90 s of silence.
+  static constexpr std::chrono::seconds minSocketTimeout{90 + 360};
   std::chrono::milliseconds recv_time_out = minSocketTimeout;
   int connectionNumber = 0;  // see ConnectionNumber()
 
@@ -96,14 +95,15 @@ class QVNetwork : public QVBehaviour {
   bool requestOpenConnect = false;             // RequestConnect() was called
   bool Error = false;                          // the current connection has failed
   double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
+  double gettingInSeconds = 0;                 // s, for which a login or an entry has been pending
   int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
   bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
   int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception
   int SpeedMsgTime = 0;                        // ms; the last value for SpeedMsgCallBack
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 
-  // An overloaded server may close connections, and must not get many more at once. So 12 attempts to connect may
-  // follow each other, but in the long run there is one every 10 s.
+  // An overloaded server may close connections, and must not get many more at once. So 12 connections may follow each
+  // other, but in the long run there is one every 10 s. Attempts that fail don't count.
   static constexpr double maxFreeAttempts = 12;
   double freeAttempts = maxFreeAttempts;  // below 1: the next attempt waits
 };

@@ -115,10 +115,7 @@ class ForgetfulRun : EngineRun {
     }
     maxReplySeconds = 0;
     isReliable = true;
-    // An entry into the game that never gets a reply ends after 120 s. But the third one in a row has 18 minutes.
-    for (int minute = 0; minute < 18 && !player->isInGame; ++minute) {
-      for (int second = 0; second < 60; ++second) AdvanceSecond();
-    }
+    for (int second = 0; second <= maxEntrySeconds && !player->isInGame; ++second) AdvanceSecond();
     // Other requests end after up to 75 s. If the server never replies to one of them, an exclusive turn may have to
     // wait for it, and take 75 s more.
     for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
@@ -143,6 +140,7 @@ class ForgetfulRun : EngineRun {
     auto lateReplies = std::exchange(pendingReplies, {});
     std::erase_if(lateReplies, [](const auto& reply) { return reply.second == E_MSG_ID_ENTER_GAME; });
     network->Close();
+    entrySeconds = 0;
     isTurnQueued = player->isInGame = false;  // a queued turn is dropped with its connection
     repliesToEntry = isReliable || RandomBelow(4) != 0;
     hasRequestedEntry = false;
@@ -172,8 +170,10 @@ class ForgetfulRun : EngineRun {
   void AdvanceSecond() {
     ++now;
     while (!pendingReplies.empty() && pendingReplies.begin()->first <= now) ReplyToFirst(pendingReplies);
-    ProtoController::AdvanceTimeouts(1);
-    if (ProtoController::IsLoginOverdue()) LoseConnection();
+    constexpr double silentSeconds = 0;  // the server always replies to something
+    ProtoController::AdvanceTimeouts(1, silentSeconds);
+    entrySeconds = ProtoController::IsGettingIn() ? entrySeconds + 1 : 0;
+    if (entrySeconds >= maxEntrySeconds) LoseConnection();
     if (!player->isInGame && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
 
@@ -212,13 +212,15 @@ class ForgetfulRun : EngineRun {
   const Ref<Heroes> heroes = Make<Heroes>();
   const std::vector<Ref<Feature>> features{mails, store, heroes, Make<Weapons>()};
   ReplyQueue pendingReplies;
-  std::map<E_MSG_ID, int> lastDueTimes;  // when the last reply with this id was due
-  int now = 0;                           // s
-  int maxReplySeconds = 0;               // s, until the server replies
-  bool isTurnQueued = false;             // an exclusive turn is queued
-  bool isReliable = false;               // true: the server makes no more mistakes
-  std::optional<E_MSG_ID> unansweredId;  // the server never replies to this id
-  bool repliesToEntry = true;            // the server replies to E_MSG_ID_ENTER_GAME on this connection
+  std::map<E_MSG_ID, int> lastDueTimes;        // when the last reply with this id was due
+  int now = 0;                                 // s
+  int entrySeconds = 0;                        // s, for which an entry has been pending
+  static constexpr int maxEntrySeconds = 600;  // s; then the client connects again, as in QVNetwork::CheckConnection()
+  int maxReplySeconds = 0;                     // s, until the server replies
+  bool isTurnQueued = false;                   // an exclusive turn is queued
+  bool isReliable = false;                     // true: the server makes no more mistakes
+  std::optional<E_MSG_ID> unansweredId;        // the server never replies to this id
+  bool repliesToEntry = true;                  // the server replies to E_MSG_ID_ENTER_GAME on this connection
   bool hasRequestedEntry = false;
 };
 

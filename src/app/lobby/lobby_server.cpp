@@ -465,7 +465,7 @@ void LobbyServer::Poll() {
 
 // Answers a request at once, or delays it (Quirks::maxReplySeconds). Heartbeats (E_MSG_ID_HELLO) have no delay.
 void LobbyServer::ReceiveRequest(LobbyClient& client, const Ref<TCSPackage>& package) {
-  if (ignoresRequests) return;
+  if (ignoresRequests || client.number < deadConnections) return;
   const auto id = E_MSG_ID(package->iMsgID);
   const bool hasNoDelay = quirks.maxReplySeconds == 0 && client.delayedRequests.empty();
   if (hasNoDelay || id == E_MSG_ID_HELLO) return HandleRequest(client, package);

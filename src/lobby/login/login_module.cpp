@@ -109,8 +109,8 @@ void Login_Module::ConnectForAnotherAccount() {
 }
 
 // Sends a login or a registration. Replies don't say which account they are about, so each connection is used for one
-// account only. If the player presses again with the same name and password while a reply is pending, nothing is sent.
-// With another name or password, the client closes the connection and begins a new one.
+// account only. If the player presses again with the same name and password while the circle is turning, nothing is
+// sent. With another name or password, the client closes the connection and begins a new one.
 template <class Request, class Reply>
 void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
                                   void (Login_Module::*onReply)(const Request&, const Ref<Reply>&)) {
@@ -118,7 +118,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   const Ref<TarsStruct> lastRequest = GetModuleData().accountRequest;
   // A login and a registration with the same name and password have the same bytes.
   const bool isSameAccount = lastRequest && lastRequest->Encoded() == request->Encoded();
-  if (isSameAccount && (ProtoController::IsAccountRequestPending() || IsWaitingForZone())) return;
+  if (isSameAccount && App_Panel::Instance().IsWindowOpened(WindowID_Logging)) return;
   if (lastRequest && !isSameAccount) ConnectForAnotherAccount();
   GetModuleData().accountRequest = request;
   Connect();
@@ -275,9 +275,10 @@ void Login_Module::OnNoticeShown() {
 // The login window has requested the zones before the server knew the player. Only now does their list tell in which
 // zone he was last. Without a reply, he enters the zone of the first list after 15 s.
 void Login_Module::WaitForOwnZone() {
+  App_Panel::Instance().ShowWindow(WindowID_Logging);  // it has closed if the reply to the login came late
   Connect();
   loginConnection = QVNetwork::Instance()->ConnectionNumber();
-  constexpr double longestWait = 15;  // s
+  constexpr double longestWait = 15;                   // s
   zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
   RequestOwnZone();
 }

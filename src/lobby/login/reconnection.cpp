@@ -55,8 +55,7 @@ void Login_Module::EndReconnection() {
   if (reconnectRoutine) reconnectRoutine->Stop();
 }
 
-// Checks up to ten times, every 5 s, whether there is a connection.
-// reConnectCount counts down from Idle meanwhile.
+// Checks up to ten times, every 5 s, whether there is a connection. reConnectCount counts down from Idle meanwhile.
 void Login_Module::ReConnection() {
   const bool isChecking = Login_Control::reConnectCount < Login_Control::Idle;
   if (!isChecking) CheckConnection();

@@ -545,7 +545,7 @@ static bool IsHeroKnown() { return bool(RoleEditing_Module::GetModule().GetModul
 // True if the connection was lost right after the login. When the client has entered the game again, it requests the
 // player's heroes once more.
 static bool IsHeroDelayed() {
-  const bool isReturning = !NetWorkMgr::IsConnected() || ProtoController::IsAccountRequestPending();
+  const bool isReturning = !NetWorkMgr::IsConnected() || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
   return !IsHeroKnown() && Login_Control::IsLogined && isReturning;
 }
 

@@ -107,17 +107,6 @@ TEST_F(EntryTest, IgnoresTheReplyToAnEntryOnAnOlderConnection) {
   EXPECT_FALSE(Login_Control::IsLogined);
 }
 
-TEST_F(EntryTest, ConnectsAgainWhenAnEntryGetsNoReplyForTwoMinutes) {
-  server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});  // never replies
-  server.DisconnectAll();
-  RunSeconds(1);  // until there is a new connection
-  EXPECT_EQ(CountConnections([this] { RunSeconds(110); }), 0);
-  EXPECT_EQ(CountConnections([this] { RunSeconds(12); }), 1);
-  AcceptEntries();
-  RunSeconds(20);
-  EXPECT_TRUE(account.client);
-}
-
 TEST_F(EntryTest, ConnectsLessOftenWhenAnOverloadedServerKeepsClosingTheConnection) {
   const auto loseConnectionsFor = [this](int64_t seconds) {
     const int64_t end = player.clock.MonotonicNs() + seconds * 1'000'000'000;
@@ -131,7 +120,7 @@ TEST_F(EntryTest, ConnectsLessOftenWhenAnOverloadedServerKeepsClosingTheConnecti
   };
   EXPECT_GE(loseConnectionsFor(60), 9);
   loseConnectionsFor(240);
-  EXPECT_NEAR(loseConnectionsFor(300), 30, 1);  // one every 10 s
+  EXPECT_NEAR(loseConnectionsFor(300), 30, 4);  // one every 10 s, with random pauses
   RunSeconds(15);
   EXPECT_TRUE(account.client);
 }

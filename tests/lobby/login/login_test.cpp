@@ -111,88 +111,63 @@ TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterTwoMinutes) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// An overdue login ends its connection. It stays pending until the client has handled all messages from there, one in
-// each frame. Meanwhile it must not end the new connection, too.
-TEST_F(LoginTest, ConnectsAgainOnlyOnceWhenALoginGetsNoReply) {
-  WaitForLoginWindow();
-  Register("player_1");
-  server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
-  hand.Press(loginButton);
-  const int newConnections = CountConnections([this] {
-    while (!ProtoController::IsLoginOverdue()) RunFrame(0.1);
-    for (int i = 0; i < 6; ++i) server.Write(LobbyServer::EncodeMessage(E_MSG_ID_HELLO, TMsgResHello()));
-    RunSeconds(3);
-  });
-  EXPECT_EQ(newConnections, 1);
-}
-
-TEST_F(LoginTest, RepeatsTheEntryAfter15SecondsWithoutAReply) {
+TEST_F(LoginTest, RepeatsTheEntryAfter30SecondsWithoutAReply) {
   WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   hand.Press(loginButton);
-  RunSeconds(14);
+  RunSeconds(28);
   EXPECT_FALSE(Login_Control::IsLogined);
-  RunSeconds(3);
+  RunSeconds(4);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// A full server puts each new entry at the end of its queue, and lets the player in after some time there.
-struct FullServer : LoginTest, testing::WithParamInterface<int> {};
-INSTANTIATE_TEST_SUITE_P(SecondsInQueue, FullServer, testing::Values(60, 150));
+// A full server puts each new entry at the end of its queue, and lets the player in after some time there. The client
+// sends an entry after 0, 30, 90, 210 and 390 s.
+struct QueueTime {
+  int secondsInQueue, secondsUntilIn;
+};
+struct FullServer : LoginTest, testing::WithParamInterface<QueueTime> {};
+INSTANTIATE_TEST_SUITE_P(SecondsInQueue, FullServer, testing::Values(QueueTime{70, 160}, QueueTime{150, 360}));
 
 TEST_P(FullServer, LetsThePlayerInAfterItsQueue) {
   WaitForLoginWindow();
   Register("player_1");
-  const int secondsInQueue = GetParam();
-  int waitedSeconds = 0;
+  const auto now = [this] { return double(player.clock.MonotonicNs()) / 1e9; };
+  double queuedAt = 0;
   Weak<LobbyClient> queuedClient;
   server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
     queuedClient = &client;
-    waitedSeconds = 0;
+    queuedAt = now();
   });
-  for (int second = 0; second < 400 && waitedSeconds < secondsInQueue; ++second) {
-    if (!IsOpen(WindowID_Logging)) hand.Press(loginButton);  // the first attempt may have ended
-    RunSeconds(1);
-    ++waitedSeconds;
-  }
-  ASSERT_EQ(waitedSeconds, secondsInQueue);
+  hand.Press(loginButton);
+  const double start = now();
+  while (now() - start < 400 && (!queuedClient || now() - queuedAt < GetParam().secondsInQueue)) RunSeconds(1);
+  EXPECT_NEAR(now() - start, GetParam().secondsUntilIn, 3);
   queuedClient->EnterAccount(Ref(&AccountOf(server, "player_1")));
   queuedClient->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
   RunSeconds(1);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// The server needs 25 s for an entry, and refuses the one that the client sends again after 15 s.
-TEST_F(LoginTest, WaitsForTheFirstEntryIfTheServerRefusesItsRepetition) {
+// The server needs 40 s for an entry, and refuses the one that the client sends again after 30 s.
+struct BusyServer : LoginTest, testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(ErrorCodes, BusyServer, testing::Values(E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD));
+
+TEST_P(BusyServer, LetsThePlayerInWithHisFirstEntryIfItRefusesTheRepetition) {
   WaitForLoginWindow();
   Register("player_1");
   Weak<LobbyClient> firstSender;
   server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient& client, const TMsgReqEnterGame&) {
-    if (firstSender) return client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOO_OFTEN);
+    if (firstSender) return client.Refuse(E_MSG_ID_ENTER_GAME, GetParam());
     firstSender = &client;
   });
   hand.Press(loginButton);
-  RunSeconds(25);
+  RunSeconds(40);
   EXPECT_TRUE(IsOpen(WindowID_Logging));
   firstSender->EnterAccount(Ref(&AccountOf(server, "player_1")));
   firstSender->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
   RunSeconds(1);
-  EXPECT_TRUE(Login_Control::IsLogined);
-}
-
-TEST_F(LoginTest, EndsWhenTheEntryGetsNoReplyForTwoMinutes) {
-  WaitForLoginWindow();
-  Register("player_1");
-  server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});  // never replies
-  hand.Press(loginButton);
-  EXPECT_EQ(CountConnections([this] { RunSeconds(110); }), 0);
-  EXPECT_TRUE(IsOpen(WindowID_Logging));
-  EXPECT_EQ(CountConnections([this] { RunSeconds(12); }), 1);
-  EXPECT_FALSE(IsOpen(WindowID_Logging));
-  RegisterLogin(server);  // the server replies again
-  hand.Press(loginButton);
-  RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 

@@ -7,14 +7,13 @@
 // After a lost connection, the client only repeats the entry. Until it succeeds, other requests are queued.
 //
 // If no reply comes:
-//   to a login        it ends after 120 s, together with the connection. The player has to press the button again
+//   to a login        after 120 s, the player may press the button again. The client itself never repeats it
 //   to the list       the entry follows after 15 s
-//   to an entry       it is sent again after 15 s and after 45 s. After 120 s, the client connects again
-//                     The next entry has 360 s, and is sent once more after 135 s
-//   to other requests the client requests the same data once more after 15 s, and connects again after 30 s of silence.
-//                     Both times are longer while the server is slow
-// An entry that the server refuses after a lost connection is sent again after 5 s. After the first minute, it is sent
-// every 30 s.
+//   to an entry       the client sends it again after 30 s, 90 s, 210 s and so on
+//   to other requests the client requests the same data once more after 15 s. It takes longer while the server is slow
+// The client connects again if nothing at all comes for 30 s, or for 120 s while a login or an entry is pending:
+// QVNetwork::CheckConnection() has the whole rule. An entry that the server refuses after a lost connection is sent
+// again after 5 s. After the first minute, it is sent every 30 s.
 //
 // A reply doesn't name its request: it goes to the oldest pending request with its message id.
 #pragma once

@@ -1,0 +1,205 @@
+// The way into the game when the lobby server is in trouble: full, hung, down, or only able to reply to hellos. The
+// comment at QVNetwork::CheckConnection() has the rule. The player presses what he sees.
+#include <gmock/gmock.h>
+
+#include "lobby/login/login_test.h"
+#include "proto/enums.h"
+#include "support/recorder.h"
+
+using enum E_MSG_ID;
+using enum PanelType;
+
+namespace {
+
+struct ServerTrouble : LoginTest {
+  LobbyAccount& RegisterPlayer() {
+    WaitForLoginWindow();
+    Register("player_1");
+    return AccountOf(server, "player_1");
+  }
+  void LogIn() {
+    hand.Press(loginButton);
+    RunSeconds(5);
+    ASSERT_TRUE(account.client);
+  }
+  void PressWhatIsThere() {
+    if (IsOpen(WindowID_CommonPopPanel)) return hand.Press(okButton);
+    if (IsOpen(WindowID_Login) && !IsOpen(WindowID_Logging)) hand.Press(loginButton);
+  }
+  double Now() const { return double(player.clock.MonotonicNs()) / 1e9; }  // s
+  void PlayFor(double seconds) {
+    for (const double end = Now() + seconds; Now() < end; RunSeconds(0.5)) PressWhatIsThere();
+  }
+  double SecondsUntilIn() {
+    constexpr double hour = 3600;
+    const double start = Now();
+    while (!account.client && Now() < start + hour) PlayFor(0.5);
+    return Now() - start;
+  }
+  LobbyAccount& account = RegisterPlayer();
+};
+
+}  // namespace
+
+// --- full: it replies to hellos at once, but needs up to 400 s for anything else
+
+TEST_F(ServerTrouble, ThePlayerLogsInOnOneConnectionIfTheServerIsFull) {
+  server.quirks.maxReplySeconds = 400;
+  EXPECT_EQ(CountConnections([this] { EXPECT_LE(SecondsUntilIn(), 820); }), 0);  // the login, the zones and the entry
+}
+
+TEST_F(ServerTrouble, ThePlayerReturnsOnOneConnectionIfTheServerIsFull) {
+  LogIn();
+  const auto recorder = Make<Recorder>();
+  server.quirks.maxReplySeconds = 400;
+  server.DisconnectAll();
+  double waitedSeconds = 0;
+  EXPECT_EQ(CountConnections([&] { waitedSeconds = SecondsUntilIn(); }), 1);
+  EXPECT_LE(waitedSeconds, 401);
+  const auto isBusy = [](const std::string& line) { return line.starts_with("tip 服务器繁忙"); };  // "is busy"
+  EXPECT_EQ(std::ranges::count_if(Recorder::Take(), isBusy), int(waitedSeconds / 50));
+}
+
+// --- hung: it accepts connections, but nothing comes from there
+
+TEST_F(ServerTrouble, ThePlayerReturnsSoonAfterTheServerHasHung) {
+  LogIn();
+  for (const int minutes : {1, 5, 10, 17}) {
+    for (const bool onlyNewConnectionsWork : {false, true}) {
+      SCOPED_TRACE(testing::Message() << minutes << " minutes, then " << (onlyNewConnectionsWork ? "new" : "all"));
+      server.ignoresRequests = true;
+      PlayFor(minutes * 60);
+      server.ignoresRequests = false;
+      if (onlyNewConnectionsWork) server.deadConnections = server.connectionCount;
+      EXPECT_LE(SecondsUntilIn(), onlyNewConnectionsWork ? 360 : 25);
+      PlayFor(10);
+    }
+  }
+}
+
+// Perhaps it needs as long for each reply. Connections that it has closed don't count.
+TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
+  LogIn();
+  server.ignoresRequests = true;
+  for (int losses = 0; losses < 2; ++losses) server.DisconnectAll(), RunSeconds(1);
+  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 0);
+  EXPECT_EQ(CountConnections([this] { RunSeconds(10); }), 1);
+  RunSeconds(225);
+  EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
+  RunSeconds(10);
+  EXPECT_TRUE(IsOpen(WindowID_CommonPopPanel));  // the fourth loss in a row
+}
+
+TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedAsSoonAsBeforeALoss) {
+  LogIn();
+  for (int losses = 0; losses < 3; ++losses) {
+    server.deadConnections = server.connectionCount;
+    EXPECT_EQ(CountConnections([this] { RunSeconds(60); }), 1);
+    EXPECT_TRUE(account.client);
+  }
+}
+
+// --- only hellos get replies, since the server behind this connection is gone
+
+TEST_F(ServerTrouble, TheClientConnectsAgainAfterTenMinutesIfOnlyHellosGetReplies) {
+  for (const bool isLoggedIn : {false, true}) {
+    SCOPED_TRACE(isLoggedIn);
+    server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
+    if (isLoggedIn)
+      server.DisconnectAll();
+    else
+      hand.Press(loginButton);
+    RunSeconds(2);
+    EXPECT_EQ(CountConnections([this] { RunSeconds(590); }), 0);
+    RegisterLogin(server);  // new connections work
+    EXPECT_EQ(CountConnections([this] { RunSeconds(15); }), 1);
+    EXPECT_LE(SecondsUntilIn(), 3);
+    RunSeconds(5);
+  }
+}
+
+// --- lost requests. The client repeats an entry, and the player a login
+
+TEST_F(ServerTrouble, AnEntryIsSentAgainAfterGrowingPauses) {
+  LogIn();
+  std::vector<double> times;  // s, since the first entry
+  double start = 0;
+  server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient&, const TMsgReqEnterGame&) {
+    if (times.empty()) start = Now();
+    times.push_back(Now() - start);
+  });
+  server.DisconnectAll();
+  RunSeconds(590);
+  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 30, 90, 210, 390, 570}));
+}
+
+// If the client repeated a login, a wrong password would count twice, and a guest would get two accounts.
+TEST_F(ServerTrouble, OnlyThePlayerSendsALoginAgain) {
+  for (const char* const button : {loginButton, guestButton}) {
+    SCOPED_TRACE(button);
+    int requests = 0;
+    server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient&, const TMsgReqLoginByName&) { ++requests; });
+    server.On(E_MSG_ID_REGISTRY_BY_TOURIST, [&](LobbyClient&, const TMsgRegistryByTourist&) { ++requests; });
+    hand.Press(button);
+    RunSeconds(115);
+    hand.Press(button);  // is ignored, since the reply may still come
+    EXPECT_TRUE(IsOpen(WindowID_Logging));
+    RunSeconds(10);
+    EXPECT_FALSE(IsOpen(WindowID_Logging));
+    EXPECT_EQ(requests, 1);
+    hand.Press(button);
+    RunSeconds(1);
+    EXPECT_EQ(requests, 2);
+  }
+}
+
+struct LateLogin : ServerTrouble, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(PressesAgain, LateLogin, testing::Bool());
+
+TEST_P(LateLogin, SucceedsWithItsFirstReply) {
+  const bool pressesAgain = GetParam();
+  server.quirks.maxReplySeconds = 250;  // so each reply takes at least 125 s
+  hand.Press(loginButton);
+  RunSeconds(121);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  if (pressesAgain) hand.Press(loginButton);
+  for (int i = 0; i < 1400 && !Login_Module::GetModule().GetModuleData()._loginRsp; ++i) RunFrame(0.1);
+  RunSeconds(0.2);
+  EXPECT_TRUE(IsOpen(WindowID_Logging));  // while he enters the game
+  server.quirks.maxReplySeconds = 0;
+  RunSeconds(250);  // the reply to the second login comes, too
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_TRUE(account.client);
+}
+
+// --- down: it refuses connections, or closes them
+
+TEST_F(ServerTrouble, TheQuestionIsBackAtOnceWhileTheServerIsDown) {
+  LogIn();
+  server.Close();
+  WaitForRetryQuestion();
+  for (int presses = 0; presses < 30; ++presses) {
+    hand.Press(okButton);
+    RunSeconds(0.5);
+    ASSERT_TRUE(IsOpen(WindowID_CommonPopPanel)) << presses;
+  }
+  OpenServerAndRetry();
+  EXPECT_LE(SecondsUntilIn(), 1);
+}
+
+// Otherwise, all clients of a crowd would connect in the same moment.
+TEST_F(ServerTrouble, TheClientConnectsAfterRandomPausesIfTheServerClosesItsConnections) {
+  LogIn();
+  server.closesNewConnections = true;
+  server.DisconnectAll();
+  PlayFor(120);                // at first, it connects more often
+  std::vector<double> pauses;  // s
+  for (int count = 0; count < 30; ++count) {
+    const double start = Now();
+    for (const int before = server.connectionCount; server.connectionCount == before;) PlayFor(0.5);
+    pauses.push_back(Now() - start);
+  }
+  std::ranges::sort(pauses);
+  EXPECT_LE(pauses[5], 8);
+  EXPECT_GE(pauses[24], 12);
+}
