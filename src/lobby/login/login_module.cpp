@@ -124,6 +124,7 @@ void Login_Module::SendAccountReq(E_MSG_ID id, const Ref<Request>& request,
   Connect();
   App_Panel::Instance().ShowWindow(WindowID_Logging);
   ProtoController::SendRequest(id, request, this, onReply, OnRefusal::CallbackHandlesError);
+  loginConnection = QVNetwork::Instance()->ConnectionNumber();
 }
 
 // Returns true if a request for an account has failed, and shows the player why. rsp: null if the reply was lost.
@@ -276,8 +277,6 @@ void Login_Module::OnNoticeShown() {
 // zone he was last. Without a reply, he enters the zone of the first list after 15 s.
 void Login_Module::WaitForOwnZone() {
   App_Panel::Instance().ShowWindow(WindowID_Logging);  // it has closed if the reply to the login came late
-  Connect();
-  loginConnection = QVNetwork::Instance()->ConnectionNumber();
   constexpr double longestWait = 15;                   // s
   zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
   RequestOwnZone();

@@ -139,7 +139,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> zoneRoutine;            // runs between the login and the entry; see WaitForOwnZone()
-  int loginConnection = 0;                    // the number of the connection on which the player has logged in
+  int loginConnection = 0;                    // the number of the connection on which the last login was sent
   Ref<RunningRoutine> reconnectRoutine;       // waits for the next attempt
   bool isErrorShown = false;                  // the player has read why the server doesn't let him back in
   bool isSessionExpired = false;              // see IsSessionExpired()

@@ -359,6 +359,33 @@ TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZoneIfTheServerRefusesRepetitions) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
+// The player has put his phone away before the reply came. On a new connection, the server wouldn't know him, and name
+// the newest zone. There, his account is empty.
+TEST_F(LoginTest, EntersNoOtherZoneIfTheConnectionHasEndedRightAfterTheLogin) {
+  server.quirks.newestZone = 2;
+  WaitForLoginWindow();
+  Register("player_1");
+  LobbyAccount& account = AccountOf(server, "player_1");
+  account.zone = 1;
+  server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) {
+    const auto reply = Make<TMsgResLogin>();
+    reply->uUin = account.uin;
+    reply->sOpenID = account.openId;
+    reply->stTokenInfo = Make<TTokenInfo>();
+    client.SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
+    client.Close();
+  });
+  hand.Press(loginButton);
+  RunSeconds(5);
+  EXPECT_FALSE(Login_Control::IsLogined);
+  EXPECT_THAT(hand.ReadScreen(), Contains(StartsWith("网络连接失败")));  // "connection failed"
+  RegisterLogin(server);
+  hand.Press(loginButton);
+  RunSeconds(3);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
 TEST_F(LoginTest, EntersTheNewestZoneIfTheSecondListIsRefused) {
   server.quirks.newestZone = 2;
   WaitForLoginWindow();
