@@ -72,6 +72,11 @@ const TOnePVPRoomMemInfo* TeamMatch::OwnMember() const {
   return found == members.end() ? nullptr : found->Get();
 }
 
+bool TeamMatch::IsOwnPlace(int place) const {
+  const auto* const ownMember = OwnMember();
+  return ownMember && ownMember->cMemPos == place;
+}
+
 // --- the connection to the battle server
 
 void TeamMatch::Connect() {
@@ -274,9 +279,7 @@ void TeamMatch::OnKickOff(const Ref<TNotifyPVPKickOff>& notice) {
   if (stage == Stage::Playing) {
     return X2LBridge::Post(MLEvent_OnRecvUdpSyncData{.msg_id = E_MSG_UDP_ID_NOTIFY_PVP_KICK_OFF, .tarsMsg = notice});
   }
-  const auto* const ownMember = OwnMember();
-  const bool isThisPlayer = ownMember && ownMember->cMemPos == notice->MemPos;
-  if (!isThisPlayer) return queuedKickOffs.push_back(notice);
+  if (!IsOwnPlace(notice->MemPos)) return queuedKickOffs.push_back(notice);
   // This player is out. That counts like a lost connection:
   // - While the scene loads, only the connection is closed. EnterBattle() reports the loss at its end.
   // - Before that, the event leads to OnOffLine(), which enters the room again.

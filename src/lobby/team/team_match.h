@@ -34,6 +34,7 @@ class TeamMatch : public Object {
   bool IsStarting() const { return stage < Stage::WaitingForPlayers; }
   bool IsInBattle() const { return stage == Stage::WaitingForPlayers || stage == Stage::Playing; }
   const TOnePVPRoomMemInfo* OwnMember() const;  // this player in the list of the room's members; null: not in it
+  bool IsOwnPlace(int place) const;             // place: a cMemPos. False until he has entered the room
 
   const Ref<TNotifyPvpMatchStart> start;
   Stage stage = Stage::Connecting;

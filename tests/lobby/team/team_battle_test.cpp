@@ -470,6 +470,20 @@ TEST_P(TeamBattle, DoesNotTellThePlayerThatHeHadLostHisConnection) {
   EXPECT_FALSE(IsAsked(offlineQuestion));
 }
 
+// Some battle servers number the places from 0. No place is the player's own before he has entered the room.
+TEST_P(TeamBattle, RemembersThatTheFirstMemberWasOutBeforeItEnteredTheRoom) {
+  CallPlayer();
+  ExpectRoomRequest();
+  SendStatus(0, firstGoneStatus);
+  const auto room = MakeBattleRoom(1);
+  for (const auto& member : room->PVPRoomMemInfo) --member->cMemPos;  // the captain has place 0, and the player 1
+  SendFromBattleServer(E_MSG_UDP_ID_PVP_ENTER_ROOM, room);
+  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
+  LoadBattle();
+  StartBattle();
+  EXPECT_THAT(TakeBattleEvents(), ElementsAre("start", IsOut(0)));
+}
+
 TEST_P(TeamBattle, TellsThePlayerAtOnceThatHeIsOutOfTheLoadedBattle) {
   BeginMatch();
   LoadBattle();
