@@ -121,6 +121,16 @@ TEST_F(WindowsTest, AWindowIsMadeOnceAndComesToTheFrontEachTime) {
   EXPECT_EQ(TakeCallLog(), "again;");
 }
 
+TEST_F(WindowsTest, AWindowOpensWhereverTheArtHasPutItsPanel) {
+  Node& art = *Assets::FindTemplate("Prefab/UI/Mail/Mail_Panel");
+  Node &panel = art.Child("offset"), &frame = Node::Create("frame", &art);
+  frame.Add<Rectangle>();
+  panel.name = "content";
+  panel.SetParent(&frame);
+  panels.ShowWindow(WindowID_Mail);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(deleteButton, noMails));
+}
+
 TEST_F(WindowsTest, AWindowThatIsHiddenOrLostIsStillOpen) {
   panels.ShowWindow(WindowID_Mail);
   const Weak<Node> window = Node::Find("UIRoot")->Children().front().Get();

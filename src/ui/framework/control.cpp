@@ -65,7 +65,8 @@ CPanelBase* CControlBase::ctrl() {
   }
   Weak<CPanelBase>& panel = mCacheUIPanel[ControlerName].panel;
   if (!panel) {
-    panel = &ViewObj->Child("offset").Require<CPanelBase>();
+    constexpr bool inactiveToo = true;
+    panel = ViewObj->GetAllBelow<CPanelBase>(inactiveToo).at(0);  // art may have renamed or moved its node
     panel->Initialize();
   }
   return panel.Get();
