@@ -144,7 +144,7 @@ class BulletBaseEntity : public BaseEntity {
   virtual void OnTick() {}
   virtual void OnWeaponPickUp() {}   // the hero has picked up the weapon of this bullet
   virtual void OnWeaponBeThrow() {}  // he throws it away
-  // True: makes the bullets that its row names in iSubBulletID. Lasers return false, since their segments make none.
+  // True: makes the bullets that its row names in iSubBulletID.
   virtual bool MakesBullets() const { return false; }
   virtual bool IsLaserSegment() const { return false; }
   virtual bool IsLaserBeam() const { return false; }

@@ -30,6 +30,7 @@ class LaserBeam : public BulletBaseEntity {
   void Shine();  // computes its segments for this frame, and hurts the targets in them
 
   bool HitWall() const override { return false; }
+  bool MakesBullets() const override { return true; }  // its segments
   bool IsLaserBeam() const override { return true; }
   bool FollowsToNextMap() const override { return true; }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}

@@ -1044,4 +1044,19 @@ TEST_F(BulletsTest, MakesNoBulletsWithoutEnd) {
   }
 }
 
+// The row of these lasers is damaged: it names the fan, and not a segment. So each laser would make the fan again.
+struct FanOfDamagedLasers : ArenaTest {
+  static constexpr int damagedLaser = 1010205;
+  FanOfDamagedLasers()
+      : ArenaTest(BulletRow(pellet, {{"iSubBulletID", damagedLaser}, {"iSubBulletNum", 3}}) +
+                  BulletRow(damagedLaser, {{"iBallistic", BulletMover::eLaser}, {"iSubBulletID", pellet}})) {}
+};
+
+TEST_F(FanOfDamagedLasers, MakesNoBulletsWithoutEnd) {
+  ErrorLog log;
+  Fire(pellet);
+  EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("cannot make")));
+  EXPECT_THAT(Bullets(), SizeIs(1));  // the fan itself
+}
+
 }  // namespace
