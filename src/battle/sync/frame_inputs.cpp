@@ -37,23 +37,16 @@ static Ref<TFrameOnePlayerInput> CaptureInput(int tick) {
 // The stick and the operations of an input, for comparisons. An empty record counts like an absent one, since some
 // servers replace these. Presses don't count: a server may move them into the next input when it drops one.
 static std::string ContentOf(const TFrameOnePlayerInput& input) {
-  TPlayerInputData data;
-  if (input.PlayerInput) data.ReadFrom(input.PlayerInput->Encoded());
-  const auto stick = Make<TPlayerInputAction>();
+  const TPlayerInputData noData;
+  const TPlayerInputData& data = input.PlayerInput ? *input.PlayerInput : noData;
+  TPlayerInputAction stick;
   if (const auto& action = data.playerInputAction) {
-    stick->inputDirX = action->inputDirX;
-    stick->inputDirY = action->inputDirY;
+    stick.inputDirX = action->inputDirX;
+    stick.inputDirY = action->inputDirY;
   }
-  data.playerInputAction = stick;
-  const auto fill = []<class Record>(Ref<Record>& part) {
-    if (!part) part = Make<Record>();
-  };
-  fill(data.oprateSkills);
-  fill(data.oprateItems);
-  fill(data.oprateBuffs);
-  fill(data.oprateAttrs);
-  fill(data.oprateEntites);
-  return data.Encoded();
+  const auto encode = []<class Record>(const Ref<Record>& part) { return part ? part->Encoded() : Record().Encoded(); };
+  return stick.Encoded() + encode(data.oprateSkills) + encode(data.oprateItems) + encode(data.oprateBuffs) +
+         encode(data.oprateAttrs) + encode(data.oprateEntites);
 }
 
 void FrameDataMgr::SendInput(int tick) {
