@@ -58,4 +58,3 @@ class SpinningFormationBullet : public FormationBullet {  // turns as it flies. 
  private:
   FP angle;  // kept here because the mover turns the bullet back to its heading in each frame
 };
-using BulletSpinningForm = SpinningFormationBullet;  // its name in the game

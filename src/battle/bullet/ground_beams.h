@@ -25,7 +25,6 @@ class GroundBeam : public LaserBeam {
   Ref<PureEffectEntity> CreateEffect(std::string path);
   Ref<PureEffectEntity> sparkEffect, markEffect;  // the mark stays on the ground 1.5 s longer than the beam
 };
-using BulletGroundBeam = GroundBeam;  // its name in the game
 
 class RunningBeam : public GroundBeam {  // runs over the ground from its owner to just behind his target
  public:
@@ -38,7 +37,6 @@ class RunningBeam : public GroundBeam {  // runs over the ground from its owner 
  private:
   FP pitch, lastPitch, degreesPerSecond;
 };
-using BulletRunningBeam = RunningBeam;  // its name in the game
 
 // Sweeps from one side to the other in front of its owner. It meets the ground beyond his target.
 class SweepingBeam : public GroundBeam {
@@ -61,4 +59,3 @@ class SweepingBeam : public GroundBeam {
   FP pitch;
   FP distance;  // from the owner to where the beam meets the ground
 };
-using BulletSweepingBeam = SweepingBeam;  // its name in the game

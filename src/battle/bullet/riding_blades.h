@@ -11,7 +11,6 @@ class BoxShapedBullet : public BulletBaseEntity {  // has a box of its own size,
   virtual TSVector BodyCenter() const { return {}; }
   void OnBindPhysics(int id) override;
 };
-using BulletBox = BoxShapedBullet;  // its name in the game
 
 class RidingBlade : public BoxShapedBullet {  // a blade that stays in front of its owner, and ends with him
  public:

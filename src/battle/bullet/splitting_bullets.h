@@ -29,7 +29,6 @@ class SidewaysDividingBullet : public DividingBullet {  // makes a bullet to eac
  protected:
   void Split() override;
 };
-using BulletDivideAside = SidewaysDividingBullet;  // its name in the game
 
 class FanAtStartBullet : public BulletBaseEntity {  // makes a fan of bullets at its start
  public:
