@@ -285,11 +285,13 @@ TEST_F(RoomEvents, AHeroCanAcceptAChallengeWithoutAReward) {
   const auto row = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
   const_cast<TEvent_Custom_Task&>(*row).sVictoryRewards = {};
   Room().SetRoomState(ERoomState::ePassed);
+  ErrorLog log;
   const auto challenge = Put<MonsterChallenge>(gong);
   Accept();
   EXPECT_EQ(Room().RoomState(), ERoomState::eFight);
   for (const auto& monster : Room().GetCurRoomMonsters()) run.Kill(*monster);
   EXPECT_TRUE(run.StepUntil([&] { return challenge->IsDisposed(); }, 4s));
+  EXPECT_THAT(log.Take(), IsEmpty());
 }
 
 TEST_F(RoomEvents, AHeroWhoAcceptsAChallengeFromTheDoorwayIsMovedIntoTheRoom) {
