@@ -1,7 +1,5 @@
 #include "config/tables.h"
 
-#include <algorithm>
-
 #include "config/tables/activities.h"
 #include "config/tables/bullets.h"
 #include "config/tables/characters.h"
@@ -34,21 +32,13 @@ CDTMgr& CDTMgr::Instance() {
 }
 
 void CDTMgr::Reset() {
-  struct Entry {
-    int order;
-    CDataTableBase* table;
-    const char* name;
-  };
-  std::vector<Entry> tables = {
-#define TABLE(field, type, order) {order, &static_cast<CDataTableBase&>(field), #type},
-#include "config/table_list.inc"
-  };
-  std::ranges::stable_sort(tables, {}, &Entry::order);
-  for (const Entry& entry : tables) {
+  const auto reset = [](CDataTableBase& table, const char* name) {
     try {
-      if (entry.order > 0) entry.table->Reset();
-    } catch (const std::exception& error) { Diagnostic::Error("{0} Reset: {1}", entry.name, error.what()); }
-  }
+      table.Reset();
+    } catch (const std::exception& error) { Diagnostic::Error("{0} Reset: {1}", name, error.what()); }
+  };
+#define TABLE(field, type) reset(field, #type);
+#include "config/table_list.inc"
   CDT_Formula::ResetIfCreated();  // it isn't in the list above
 }
 

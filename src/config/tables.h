@@ -8,7 +8,7 @@
 
 #include "platform/fixed.h"
 
-#define TABLE(field, type, order) struct type;
+#define TABLE(field, type) struct type;
 #include "config/table_list.inc"
 
 class CDTMgr {
@@ -17,7 +17,7 @@ class CDTMgr {
   // Call it after each load, for the tables that keep something of the data. Logs tables that fail, and goes on.
   void Reset();
 
-#define TABLE(field, type, order) type& field = Table<type>();
+#define TABLE(field, type) type& field = Table<type>();
 #include "config/table_list.inc"
 
   // Split cells with several values. "" has no values, and "a;;b" has three.

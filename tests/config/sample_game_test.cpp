@@ -57,7 +57,7 @@ TEST_F(SampleGame, HasRowsForEveryTable) {
       ++checked;
     }
   };
-#define TABLE(field, type, order) check(#field, tables.field);
+#define TABLE(field, type) check(#field, tables.field);
 #include "config/table_list.inc"
   EXPECT_GT(checked, 80) << "only a few tables can't list their rows";
 }
