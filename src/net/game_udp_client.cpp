@@ -48,7 +48,8 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   outOfOrderPackets.clear();
   lastMissingRequestTime = 0, requestedUpTo = 0;
   last_server_ack_seq_continue = 0;
-  hasDisconnected = serverSendsOurIds = hasDataCome = isSilenceReported = false;
+  hasDisconnected = isSilenceReported = false;
+  serverSendsOurIds = std::nullopt;
   uin = uint32_t(Session::Uin);
 
   // Opens the socket.
@@ -142,7 +143,7 @@ bool GameUdpClient::HasOurIds(const PacketBase& packet) const {
 void GameUdpClient::OnHandlePacket(PacketBase& packet) {
   // With these two, somebody else could take part in the battle or end it.
   const bool needsOurIds = packet.msg_id() == eRUDP_CS_DATA || packet.msg_id() == eRUDP_SC_FIN2;
-  if (serverSendsOurIds && needsOurIds && !HasOurIds(packet)) throw Failure("a packet of somebody else");
+  if (serverSendsOurIds == true && needsOurIds && !HasOurIds(packet)) throw Failure("a packet of somebody else");
   switch (packet.msg_id()) {  // PacketReader has chosen the type by this id, so the casts can't fail
     case eRUDP_SC_SYN2: return HandleRUDP_SC_Sync2(static_cast<RUDP_SC_Syn2Packet&>(packet));
     case eRUDP_SC_KEEPALIVE: return HandleAckKeepAliveClient();
@@ -156,8 +157,7 @@ void GameUdpClient::OnHandlePacket(PacketBase& packet) {
 // Delivers each message once and in order. If an earlier one is missing, the packet waits in outOfOrderPackets.
 void GameUdpClient::HandleRUDP_SC_Data(RUDP_SC_Data& packet) {
   if (!IsConnectToSvr) return;  // the packet has overtaken the handshake. The server will send it again
-  if (!hasDataCome) serverSendsOurIds = HasOurIds(packet);
-  hasDataCome = true;
+  if (!serverSendsOurIds.has_value()) serverSendsOurIds = HasOurIds(packet);
   // Only data shows that the player is still in the battle. A server that has removed him still sends acknowledgements.
   if (isSilenceReported) X2MBridge::Post(NMEvent_UDPOffLine{.state = NMEvent_UDPOffLine::Restored});
   isSilenceReported = false;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "net/message_router.h"
 #include "net/rudp_client.h"
@@ -53,9 +54,8 @@ class GameUdpClient : public RUdpClient {
   int32_t server_rudp_id = 0;  // the server's id; -1: its handshake hasn't come yet
   bool HasOurIds(const PacketBase& packet) const;
   // True if the server's first data packet had both ids of the client. Then data packets without them come from
-  // somebody else. Some servers write these ids only into their handshake, or nowhere.
-  bool serverSendsOurIds = false;
-  bool hasDataCome = false;  // since the handshake
+  // somebody else. Some servers write these ids only into their handshake, or nowhere. Empty: no data has come yet.
+  std::optional<bool> serverSendsOurIds;
 
   uint32_t uin = 0;              // the player's account
   bool hasDisconnected = false;  // RudpDisConnect() was called, so the server's silence is expected
