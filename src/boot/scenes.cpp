@@ -45,18 +45,6 @@ static void BuildPlayScene() {
   }
 }
 
-// A layer of windows and labels, as large as the screen.
-class ScreenLayer : public Component {
-  void Awake() override {
-    Fit();
-    CGameMgr::Instance().onResize.Add({this, &ScreenLayer::Fit});
-  }
-  void Fit() {
-    constexpr float height = CGameMgr::DesignHeight;  // in units of the layout: the same on all screens
-    GetNode().Require<Rectangle>().SetSize({height / CGameMgr::Instance().ScreenRatio, height});
-  }
-};
-
 // The layers stay from scene to scene.
 static void BuildScreen() {
   for (const char* const name : {"UIRoot", "PanelTop"}) {

@@ -1,6 +1,6 @@
 // Listeners that call several callbacks when a widget is pressed. Main thread.
 //
-// The client itself uses only ScreenWidth() and ScreenHeight(). Its widgets have onClick, or override OnPointerDown().
+// The client itself doesn't use them: its widgets have onClick, or override OnPointerDown().
 #pragma once
 
 #include "platform/engine/input.h"
@@ -38,8 +38,6 @@ class UIEventListenerMgr {
   // Nothing here reads them.
   static constexpr float LimitClickTime = 1;
   static inline float LimitDragLenghtX = 1 / 96.f, LimitDragLenghtY = 1 / 72.f;
-  static int ScreenWidth();  // pixels; 1920 x 1080 if the device doesn't tell
-  static int ScreenHeight();
 
   template <class Listener>
   static Listener* AddEventListener(Node* node) {  // returns the one that the node has, if there is one
@@ -70,6 +68,8 @@ class UIEventListenerMgr {
     if (Listener* const listener = Find<Listener>(node)) listener->SetEnabled(enable);
   }
   static void ClearAllEventListener(Node* node);
+  static int ScreenWidth();  // pixels; 1920 x 1080 if the device doesn't tell
+  static int ScreenHeight();
 
  private:
   template <class Listener>

@@ -1,8 +1,6 @@
 #include "lobby/first_steps/select_role_scene.h"
 
-#include "core/framework/game_updater.h"
 #include "core/framework/resource_mgr.h"
-#include "core/framework/ui_event_listeners.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "platform/engine/engine.h"
 #include "platform/fixed.h"
@@ -10,6 +8,7 @@
 #include "shell/app/game_boot.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
+#include "ui/widgets/ui_helpers.h"
 #include "view/model_mask.h"
 
 using Notifications = N::Mode_LoginGuide;
@@ -75,6 +74,7 @@ void FirstHeroScene::Build() {
   Node& background = Node::Create("BG", &root);
   background.Add<Rectangle>();
   background.Add<Image>();
+  background.Add<ScreenLayer>();
   const auto addPlace = [&](const char* name, Vector3 position) -> Node& {
     Node& node = Node::Create(name, &root);
     node.local.position = position;
@@ -89,17 +89,6 @@ void FirstHeroScene::Build() {
 FirstHeroScene* FirstHeroScene::Find() {
   const Node* const root = Node::Find("RoleSelectManager");
   return root ? root->Get<FirstHeroScene>() : nullptr;
-}
-
-void FirstHeroScene::Awake() {
-  FitBackground();
-  CGameMgr::Instance().onResize.Add({this, &FirstHeroScene::FitBackground});
-}
-
-void FirstHeroScene::FitBackground() {
-  constexpr float height = CGameMgr::DesignHeight;  // each screen shows so much, and the width that follows from it
-  const float aspectRatio = float(UIEventListenerMgr::ScreenWidth()) / float(UIEventListenerMgr::ScreenHeight());
-  GetNode().Child("BG").Require<Rectangle>().SetSize({height * aspectRatio, height});
 }
 
 void FirstHeroScene::Start() {

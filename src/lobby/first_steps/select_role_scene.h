@@ -38,9 +38,7 @@ class FirstHeroScene : public Component {
   bool IsMoving() const { return Nini().IsMoving() || Kaka().IsMoving(); }
 
  private:
-  void Awake() override;
   void Start() override;
-  void FitBackground();  // makes it as large as the screen
   void PlayVideo();
   void LoadRole(int hero);
   FirstHeroRunner& Nini() const { return GetNode().Child("modelParent_NINI").Require<FirstHeroRunner>(); }

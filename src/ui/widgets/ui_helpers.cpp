@@ -2,6 +2,7 @@
 
 #include "battle/sync/frame_sync_mgr.h"
 #include "core/framework/game_common_funs.h"
+#include "core/framework/game_updater.h"
 #include "net/game_udp_client.h"
 #include "platform/engine/engine.h"
 #include "platform/engine/input.h"
@@ -21,6 +22,17 @@ void UseGridLayout(Node& list, int columns) {
   if (columns > 0) group.columns = columns;
   if (group.columns == 0) group.columns = defaultColumns;
   list.Add<ContentSizeFitter>();
+}
+
+// --- ScreenLayer
+
+void ScreenLayer::Awake() {
+  Fit();
+  CGameMgr::Instance().onResize.Add({this, &ScreenLayer::Fit});
+}
+void ScreenLayer::Fit() {
+  constexpr float height = CGameMgr::DesignHeight;  // in units of the layout: the same on all screens
+  GetNode().Require<Rectangle>().SetSize({height / CGameMgr::Instance().ScreenRatio, height});
 }
 
 // --- UISortingOrder

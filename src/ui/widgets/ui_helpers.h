@@ -13,6 +13,12 @@ void SetImageGray(Image& image, bool gray, Ref<Material> normalMaterial);  // gr
 // has, or 10 if it has none; 10 fit on each screen.
 void UseGridLayout(Node& list, int columns = 0);
 
+// Keeps its node as large as the screen: a layer of windows and labels, or a background.
+class ScreenLayer : public Component {
+  void Awake() override;
+  void Fit();
+};
+
 // Draws its node over or under the widgets around it.
 class UISortingOrder : public Component {
  public:
