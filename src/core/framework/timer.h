@@ -12,15 +12,13 @@
 
 struct TimerOptions {
   bool repeat = false;  // calls back again after each interval
-  // Counts on while the timer is paused. A callback that was due then comes when it goes on.
+  // Counts on while the timer is paused. A callback that was due then comes when it goes on. Nothing here uses this.
   bool countsWhilePaused = false;
 };
 
 class Timer : public Component {
  public:
   using EventHandler = Handler<Timer&, const TKEventArgs&>;
-  static Node& GetTimerGameObj();  // a node for timers that outlast the scene
-
   // Adds a timer to the target, and starts it. interval: s. Returns null if there is no target.
   static Timer* StartTimer(Node* target, const EventHandler& handler, double interval, TimerOptions options = {});
 
@@ -33,6 +31,7 @@ class Timer : public Component {
   HandlerList<Timer&, const TKEventArgs&> EventRaise;
 
   // --- nothing here calls these
+  static Node& GetTimerGameObj();  // a node for timers that outlast the scene
   void PauseTimer() { bTimerIsRunning = false; }
   bool IsTimerActive() const { return bTimerIsActive; }
   bool IsTimerRunning() const { return bTimerIsRunning; }

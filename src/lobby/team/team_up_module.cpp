@@ -123,16 +123,20 @@ void TeamUp_Module::SetRoom(Ref<TMatchRoomInfo> room, int64_t dismissTime) {
   }
 }
 
+// Calls the action when Time::RealNow() has reached this time. After() slows down with the game's time, but the windows
+// count the seconds of rooms and invitations by Time::RealNow().
+static Routine AtRealTime(double time, std::function<void()> action) {
+  co_await Until([time] { return Time::RealNow() >= time; });
+  action();
+}
+
 // When the time is over, the room also ends on this device.
 void TeamUp_Module::StartDismissTimer(int64_t dismissTime) {
-  if (dismissTimer) dismissTimer->StopTimer();
-  dismissTimer = {};
+  if (dismissRoutine) dismissRoutine->Stop();
   const double secondsLeft = double(dismissTime - GlobalTimer::GetGlobalTimeStamp());
   const bool hasEnd = IsInTeam() && secondsLeft > 0;
-  GetModuleData().roomEndTime = hasEnd ? Time::RealNow() + secondsLeft : 0;
-  if (!hasEnd) return;
-  dismissTimer = Timer::StartTimer(&Timer::GetTimerGameObj(), {this, &TeamUp_Module::OnDismissed}, secondsLeft,
-                                   {.countsWhilePaused = true});
+  const double end = GetModuleData().roomEndTime = hasEnd ? Time::RealNow() + secondsLeft : 0;
+  if (hasEnd) dismissRoutine = CGameBoot::Instance()->Run(AtRealTime(end, [this] { SetRoom(nullptr); }));
 }
 
 // Leaves the room if uin is the player himself. Otherwise removes another member, which only the captain can.
@@ -431,13 +435,6 @@ void TeamUp_Module::Invite(const TFriendAccountID& player) {
   Friend_Module::GetModule().SendInviteFriendPVPReq(invitation);
 }
 
-// Waits by Time::RealNow(), as the invitation's bar does. Most other timers slow down with the game's time.
-Routine TeamUp_Module::RemoveInvitationLater(Invitation invitation) {
-  const auto isOver = [end = invitation.end] { return Time::RealNow() >= end; };
-  co_await Until(isOver);
-  GetModule().RemoveInvitation(invitation.notification);
-}
-
 // Outside the town, the invitation isn't shown: it waits for the player to come home, until its time is over.
 void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& notification) {
   if (!notification || !notification->stSimpleProfile) return;
@@ -456,7 +453,7 @@ void TeamUp_Module::OnInvited(const Ref<TMsgNotifyInviteFriendPVP>& notification
     if (pending.size() == maxInvitations) pending.erase(pending.begin());
     pending.push_back(invitation);
   }
-  CGameBoot::Instance()->Run(RemoveInvitationLater(invitation));
+  CGameBoot::Instance()->Run(AtRealTime(invitation.end, [this, notification] { RemoveInvitation(notification); }));
   if (IsInTown()) ShowInvitations();
 }
 

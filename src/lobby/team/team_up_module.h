@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "core/framework/module.h"
-#include "core/framework/timer.h"
+#include "platform/engine/routine.h"
 #include "proto/friend.h"
 #include "proto/team_room.h"
 
@@ -71,12 +71,10 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void StartDismissTimer(int64_t dismissTime);
   // For a room that the player has joined. If he is in a battle by now, leaves the room again, and returns true.
   bool LeaveAgainIfPlaying(const TMatchRoomInfo& room);
-  void OnDismissed(Timer&, const TKEventArgs&) { SetRoom(nullptr); }
   void OpenMyRoom();
   void ChangeMemOfMyRoom(int change, const Ref<TMatchRoomMemInfo>& member);
   void RemoveInvitation(Ref<TMsgNotifyInviteFriendPVP> invitation);
   void RemoveAllInvitations();
-  static Routine RemoveInvitationLater(Invitation invitation);  // when its time is over
   void ShowInvitations();
 
   void OnRoomMade(const TMsgReqPvpMatchAddTempTeam&, const Ref<TMsgResPvpMatchAddTempTeam>& reply);
@@ -100,6 +98,6 @@ class TeamUp_Module : public Module<TeamUp_Module> {
   void OnInvitationAnswered(const Ref<TNotifyAcceptJoinRoom>& notification);
   void ParserNotifyMatchStartRsp(const Ref<TNotifyPvpMatchStart>& rsp);
 
-  Weak<Timer> dismissTimer;
-  decltype(weapons) sentWeapons;  // the last ones that were sent to the server
+  Ref<RunningRoutine> dismissRoutine;  // ends the room when its time is over
+  decltype(weapons) sentWeapons;       // the last ones that were sent to the server
 };

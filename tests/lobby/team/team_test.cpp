@@ -420,6 +420,21 @@ TEST_F(TeamTest, SetsTheToggleBackWhenTheServerRefusesAPrivateRoom) {
   EXPECT_TRUE(isPrivate());
 }
 
+TEST_F(TeamTest, ANewRoomLastsLongerThanTheOneThatThePlayerHasLeft) {
+  const auto passMinutes = [this](int minutes) {
+    for (int minute = 0; minute < minutes; ++minute) RunFrame(60);
+  };
+  CreateRoom();
+  passMinutes(10);
+  hand.Press(leaveRoom);
+  hand.Press(ok);
+  RunSeconds(1);
+  ASSERT_FALSE(Rooms().IsInTeam());
+  CreateRoom();
+  passMinutes(25);  // the first room would have ended after 20
+  EXPECT_TRUE(Rooms().IsInTeam());
+}
+
 TEST_F(TeamTest, EndsTheRoomAfter30MinutesAlsoWithoutItsWindow) {
   CreateRoom();
   App_Panel::Instance().CloseWindow(WindowID_MyRoomTip);  // this window shows the time that is left
