@@ -116,6 +116,22 @@ TEST_F(SettingsTest, DontReplaceAFileThatCouldNotBeRead) {
   EXPECT_EQ(ReadFile(file), "old settings");
 }
 
+// All that is written to /dev/full fails as on a full disk. Save() follows the link in its temporary file's place, and
+// removes it after the failure. So the disk has room the second time.
+TEST_F(SettingsTest, TellWhetherTheyAreOnTheDisk) {
+  StoredSettings::Open(file);
+  StoredSettings::Set("name", "old");
+  EXPECT_TRUE(StoredSettings::Save());
+  StoredSettings::Set("name", "new");
+  std::filesystem::create_symlink("/dev/full", file.string() + "." + std::to_string(getpid()));
+  EXPECT_FALSE(StoredSettings::Save());
+  EXPECT_THAT(TakeFailures(), ElementsAre(HasSubstr("stored settings: cannot write")));
+  EXPECT_THAT(ReadFile(file), HasSubstr("old"));
+  EXPECT_TRUE(StoredSettings::Save());
+  EXPECT_THAT(ReadFile(file), HasSubstr("new"));
+  EXPECT_TRUE(StoredSettings::Save()) << "nothing has changed";
+}
+
 // Save() writes a temporary file first. Its name ends with the number of the process.
 TEST_F(SettingsTest, RemoveTheTemporaryFileOfAClientThatWasKilled) {
   const pid_t killedProcess = fork();

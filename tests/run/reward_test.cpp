@@ -1,7 +1,9 @@
 // The reward of a run must reach the player exactly once, however the client ends. The client stores the reward, and
 // sends it again after the next start.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <random>
@@ -18,6 +20,8 @@
 #include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
+#include "platform/device.h"
+#include "platform/engine/settings.h"
 #include "proto/account.h"
 #include "proto/museum.h"
 #include "proto/single_play.h"
@@ -304,6 +308,69 @@ TEST_F(RewardTest, TheRewardIsGivenUpWhenTheServerClosesTenConnectionsBecauseOfI
   EXPECT_EQ(requests, 10);
   EXPECT_TRUE(NetWorkMgr::IsConnected());
   EXPECT_FALSE(IsOpen(PanelType::WindowID_CommonPopPanel)) << "the player needn't answer any question";
+}
+
+namespace {
+
+// While this exists, the client can't write its settings. It begins with a temporary file, and this is a folder of the
+// same name.
+struct FullDisk {
+  FullDisk() { std::filesystem::create_directories(temporaryFile / "not empty"); }
+  ~FullDisk() {
+    std::filesystem::remove_all(temporaryFile);
+    const auto isFromSave = testing::StartsWith("stored settings: ");
+    EXPECT_THAT(TakeFailures(), testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(isFromSave)));
+  }
+  FullDisk(const FullDisk&) = delete;
+  const std::filesystem::path temporaryFile = Folders::persistent + "/settings." + std::to_string(getpid());
+};
+
+}  // namespace
+
+// The disk still has the reward, and the client can't remove it there.
+TEST_F(RewardTest, TheRewardIsNotPaidAgainAtEachStartWithAFullDisk) {
+  WinRun();
+  const FullDisk disk;
+  PressAndWait(collect);
+  for (int start = 1; start <= 3; ++start) {
+    StartClientAndLogIn();
+    ExpectPaid();
+  }
+}
+
+TEST_F(RewardTest, AGivenUpRunIsNotPaidWhenTheDiskWasFullAtTheBeginningOfItsFight) {
+  StartRun();
+  {
+    const FullDisk disk;
+    BeginFightWithGold();
+  }
+  StoredSettings::Save();  // another part of the client does this, and so the disk has the reward all the same
+  GiveUp();
+  StartClientAndLogIn();
+  EXPECT_EQ(account->OwnedCount(beans), beansBefore);
+}
+
+// What the player gains until then isn't taken for this reward.
+TEST_F(RewardTest, ARewardOfTheLastRunWaitsUntilTheDiskHasRoom) {
+  WinRun();
+  {
+    const FullDisk disk;
+    StartClientAndLogIn();
+    constexpr int moreThanRequestsWithoutAReply = 12;  // after ten of those, a reward would be given up
+    for (int login = 1; login <= moreThanRequestsWithoutAReply; ++login) {
+      server.DisconnectAll();
+      player->RunSeconds(10);
+    }
+    EXPECT_EQ(account->OwnedCount(beans), beansBefore);
+    server.ChangeItems(*account, {{beans, 5}});
+    beansBefore += 5;
+    player->RunSeconds(1);
+  }
+  server.DisconnectAll();
+  player->RunSeconds(10);
+  ExpectPaid();
+  StartClientAndLogIn();
+  ExpectPaid();
 }
 
 // The player has no room for the reward, or something is wrong with the server. What he gains until the next login

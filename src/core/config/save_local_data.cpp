@@ -79,4 +79,4 @@ bool SaveLocalData::GetBool(const std::string& key, bool defaultValue) {
 
 bool SaveLocalData::HasKey(const std::string& key) { return StoredSettings::Has(GetHash(key)); }
 void SaveLocalData::DeleteKey(const std::string& key) { StoredSettings::Delete(GetHash(key)); }
-void SaveLocalData::Save() { StoredSettings::Save(); }
+bool SaveLocalData::Save() { return StoredSettings::Save(); }

@@ -23,7 +23,7 @@ class SaveLocalData {
 
   static bool HasKey(const std::string& key);
   static void DeleteKey(const std::string& key);
-  static void Save();  // writes the changes to the settings file
+  static bool Save();  // writes the changes to the settings file. False: that has failed
 
   static std::string GetHash(const std::string& key);  // the name under which the settings keep it
   static std::string Encrypt(const std::string& rawString);

@@ -141,11 +141,24 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
     }
     earning->ownedBefore = CountOwned(*earning);
     earning->toolsBefore = BackPack_Module::GetModule().GetModuleData().ledger.ToolsSeen();
-    earning->bagChanges = BackPack_Module::GetModule().ExpectItems(earning->items);
     ++earning->attempts;
-    WriteToLocal();  // before the request: if the client ends now, the next one has to know that it was sent
+    // Before the request: if the client ends now, the next one has to know that it was sent.
+    const bool isNoted = WriteToLocal();
+    if (earning->isFromDisk && !isNoted) return WaitForDisk(*earning);
+    earning->bagChanges = BackPack_Module::GetModule().ExpectItems(earning->items);
     earning->SendRequest();
   });
+}
+
+// The disk has this reward, and the client can't change that now. If the reward were requested, each start of the
+// client would request it again. So it waits for the next login.
+void Earnings_Module::WaitForDisk(Earning& earning) {
+  earning.isPostponed = true;
+  // Takes back what SendNext() has noted.
+  earning.ownedBefore.clear();
+  --earning.attempts;
+  WriteToLocal();
+  SendNext();
 }
 
 // The login brings new lists, and Refresh() compares them. Some servers never reply to the request of an earning, so it
@@ -238,9 +251,12 @@ Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReq
 
 void Earnings_Module::AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken) {
   storedReward = CreateRunReward(request);
-  if (!isTaken) return WriteToLocal();
-  Add(std::exchange(storedReward, nullptr));
-  SendNext();
+  if (isTaken) {
+    Add(std::exchange(storedReward, nullptr));
+    SendNext();
+  } else {
+    WriteToLocal();
+  }
 }
 
 // The window and the battle also end when the player is logged out. So the request waits for the next frame: by then no
@@ -262,7 +278,7 @@ static constexpr const char* storageKey = "run_rewards";
 //   {"uin":77,"request":"…","asked":1,"had":[3,0],"tools":[[30301,9]]}
 // "request" is the record in base 64, "asked" the attempts, "had" is ownedBefore, and "tools" has ids and unique
 // numbers.
-void Earnings_Module::WriteToLocal() {
+bool Earnings_Module::WriteToLocal() {
   Json::List list;
   auto all = earnings;
   if (storedReward) all.push_back(storedReward);
@@ -277,9 +293,8 @@ void Earnings_Module::WriteToLocal() {
                                  {"tools", std::move(tools)}});
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
-  if (std::exchange(storedText, text) == text) return;
-  SaveLocalData::SetString(storageKey, text);
-  SaveLocalData::Save();
+  if (std::exchange(storedText, text) != text) SaveLocalData::SetString(storageKey, text);
+  return SaveLocalData::Save();  // also without a change, since the last attempt may have failed
 }
 
 void Earnings_Module::ReadFromLocal() {
@@ -293,6 +308,7 @@ void Earnings_Module::ReadFromLocal() {
       const auto reward = CreateRunReward(request);
       reward->uin = entry["uin"].Long();
       reward->attempts = int(entry["asked"].Long());
+      reward->isFromDisk = true;
       for (const Json& count : entry["had"].Items()) reward->ownedBefore.push_back(count.Long());
       for (const Json& tool : entry["tools"].Items()) {
         if (tool.Items().size() == 2) reward->toolsBefore.insert({int(tool.Items()[0].Long()), tool.Items()[1].Long()});

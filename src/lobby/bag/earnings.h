@@ -68,7 +68,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     std::vector<PropData> items;  // what the request brings
     int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how many requests got no reply
-    bool isPostponed = false;     // refused for now: it is requested after the next login
+    bool isPostponed = false;     // refused for now, or the disk is full: it is requested after the next login
+    bool isFromDisk = false;      // read from this device: earned before the client's start
 
     // --- set before each request
     std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
@@ -112,15 +113,16 @@ class Earnings_Module : public Module<Earnings_Module> {
   bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
   Ref<Earning> NextToRequest() const;                       // null: this account has none
   void Add(const Ref<Earning>& earning);
-  void WriteToLocal();
+  bool WriteToLocal();  // false: the disk doesn't have the newest state, for example because it is full
   void SendNext(bool hasRefreshedLists = false);
   void OnResult(const Ref<Earning>& earning, Result result);
+  void WaitForDisk(Earning& earning);
   void LogInToCheck(Earning& earning);
   void AwaitItems(float seconds);
   void CheckPostponed();
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
-  std::string storedText;              // the text that was last written to this device
+  std::string storedText;              // the rewards of runs, as SaveLocalData has them
   Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
   float awaitSeconds = 0;              // how long to wait for these items
   bool hasShownRefusal = false;        // he has read why a reward waits. Reset by a login or a new earning

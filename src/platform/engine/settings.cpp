@@ -123,10 +123,12 @@ static void Write() {
   std::filesystem::rename(temporary, path);
 }
 
-void StoredSettings::Save() {
-  if (path.empty() || !hasChanges) return;
+bool StoredSettings::Save() {
+  if (path.empty()) return false;
+  if (!hasChanges) return true;
   try {
     Write();
     hasChanges = false;
   } catch (...) { ReportFailure("stored settings"); }
+  return !hasChanges;
 }

@@ -19,5 +19,6 @@ struct StoredSettings {
   static void Set(std::string_view name, int64_t value);
   static bool Has(std::string_view name);
   static void Delete(std::string_view name);
-  static void Save();  // if that fails, it is reported, and the old file stays
+  // Returns whether the file has all settings now. If that fails, it is reported, and the old file stays.
+  static bool Save();
 };
