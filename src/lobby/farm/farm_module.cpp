@@ -168,11 +168,15 @@ void Farm_Module::SendReqFarmGet(int soil, bool hasWatchedAd) {
   ProtoController::SendUnlessPending(E_MSG_ID_FARM_GET, request, &GetModule(), &Farm_Module::OnHarvested);
 }
 
+// After an ad, several plots are harvested at once. If the server forgets one of the requests, the reply to the next
+// one comes with the wrong request. So only the reply tells which plot was harvested.
 void Farm_Module::OnHarvested(const TMsgReqFarmGet& request, const Ref<TMsgRspFarmGet>& reply) {
   OnChanged(request, reply);
-  if (reply) GetModuleData().harvestsForAd.erase(request.iSoilID);
-  if (!reply || IsVisit()) return;
-  if (const Node* const plotNode = FindPlotNode(request.iSoilID)) {
+  if (!reply || !reply->stSoilInfo) return;
+  const int soil = reply->stSoilInfo->iSoilID;
+  GetModuleData().harvestsForAd.erase(soil);
+  if (IsVisit()) return;
+  if (const Node* const plotNode = FindPlotNode(soil)) {
     PlayFlyToWarehouse(plotNode->WorldTransform().position, reply->iFruitID, reply->iGetNum);
   }
 }

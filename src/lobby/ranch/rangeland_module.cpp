@@ -214,8 +214,9 @@ void Rangeland_Module::SendPastureReapReq(int slot, bool isDouble) {
   ProtoController::SendUnlessPending(E_MSG_ID_PASTURE_REAP, request, this, &Rangeland_Module::OnReaped);
 }
 
-void Rangeland_Module::OnReaped(const TMsgReqPastureReap& request, const Ref<TMsgResPastureReap>& reply) {
-  if (reply) GetModuleData().reapedForAd.erase(request.iSlotID);
+// As in Farm_Module::OnHarvested(), the request may be about another animal than the reply.
+void Rangeland_Module::OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply) {
+  if (reply) GetModuleData().reapedForAd.erase(reply->iSlotID);
   if (!IsForShownRanch(reply)) return;
   auto& animals = GetModuleData().vAnimal;
   if (const auto reaped = GetAnimalSlotBySlotID(reply->iSlotID)) animals.erase(std::ranges::find(animals, reaped));

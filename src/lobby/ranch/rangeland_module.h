@@ -79,7 +79,7 @@ class Rangeland_Module : public Module<Rangeland_Module> {
   void OnFodderAdded(const TMsgReqPastureAddFodder&, const Ref<TMsgResPastureAddFodder>& reply);
   void OnFed(const TMsgReqPastureFeed&, const Ref<TMsgResPastureFeed>& reply);
   void OnPickedUp(const TMsgReqPasturePickupShit&, const Ref<TMsgResPasturePickupShit>& reply);
-  void OnReaped(const TMsgReqPastureReap& request, const Ref<TMsgResPastureReap>& reply);
+  void OnReaped(const TMsgReqPastureReap&, const Ref<TMsgResPastureReap>& reply);
   void OnZeroTime(const Ref<TMsgZeroTimeNotify>& notification);
   void OnReapChoice(int slot, OptStatusEnum choice);
   void RepeatLostReaping();

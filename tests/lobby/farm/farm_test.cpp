@@ -153,6 +153,22 @@ TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
   EXPECT_EQ(AdPopMoudle::GetModule().GetModuleData().AdCount.at(std::size_t(ShowTypeEnum::Fram)), 1);
 }
 
+// The player shouldn't have to watch another ad for the harvest that the server has forgotten. Replies don't say which
+// request they belong to, so the reply about plot 2 comes to the request for plot 1.
+TEST_F(FarmTest, HarvestsAPlotForTheSameAdWhenTheServerHasForgottenOneOfTwoRequests) {
+  Sow(1);
+  Sow(2);
+  RunSeconds(ripeAfter + 10);
+  UsePlot(1);
+  server.IgnoreNext(E_MSG_ID_FARM_GET);  // the request for plot 1
+  hand.Press("观看广告");                // watch the ad
+  RunSeconds(1);
+  constexpr int fruitsForAnAd = 2 * int(fruitsPerPlot);
+  EXPECT_EQ(StoredCount(items::wheat), fruitsForAnAd);
+  RunSeconds(20);  // after 15 s, a request is overdue, and the farm is refreshed
+  EXPECT_EQ(StoredCount(items::wheat), 2 * fruitsForAnAd);
+}
+
 TEST_F(FarmTest, BuysTheNextPlot) {
   server.ChangeItems(account, {{coins, 150}});
   EXPECT_EQ(ShownGround(nextPlot), groundForSale);

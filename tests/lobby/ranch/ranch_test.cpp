@@ -467,6 +467,19 @@ TEST_F(RanchPlay, ReapsAllGrownAnimalsTwofoldForAnAd) {
   EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two grown hens, twofold
 }
 
+// As FarmTest.HarvestsAPlotForTheSameAdWhenTheServerHasForgottenOneOfTwoRequests
+TEST_F(RanchPlay, ReapsAnAnimalForTheSameAdWhenTheServerHasForgottenOneOfTwoRequests) {
+  for (const int slot : {1, 2}) RanchData(own).animals.push_back(Animal(slot, hen, EN_ANIMAL_STATUS_GROWN));
+  StartInTown({});
+  WalkToAnimal(1);
+  server.IgnoreNext(E_MSG_ID_PASTURE_REAP);  // the request for the hen in slot 1
+  Reap(watchAd);
+  EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
+  RunSeconds(20);  // after 15 s, a request is overdue, and the ranch is refreshed
+  EXPECT_THAT(ShownAnimals(), IsEmpty());
+  EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two hens, twofold
+}
+
 TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
   RanchData(own).droppings = 2;
   StartInTown({});
