@@ -38,7 +38,7 @@ void RefreshAllFeatures() {
   Achievement_Module::GetModule().Refresh();
   WorkShop_Module::GetModule().Refresh();
   WeaponPlatform_Module::GetModule().Refresh();
-  Friend_Module::GetModule().Refresh();
+  Friend_Module::GetModule().OnLogin();
   RealName_Module::GetModule().Refresh();
   Rangeland_Module::GetModule().Refresh();
   Active_Moudle::GetModule().Refresh();

@@ -35,6 +35,16 @@ Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& friendProfi
 
 // --- friends
 
+// If the connection broke while a later page was pending, all pages are requested again at once. But the server may
+// close each connection at such a request, and the player couldn't play. So after three useless requests, the pause
+// stays.
+void Friend_Module::OnLogin() {
+  constexpr int maxUselessRequests = 3;
+  auto& data = GetModuleData();
+  if (data.uselessRequests < maxUselessRequests) data.nextPagesTime = 0;
+  Refresh();
+}
+
 void Friend_Module::Refresh() {
   SendGetFriendListReq();
   SendGetApplyListReq();
@@ -74,6 +84,7 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList& request, const Ref<TMs
   constexpr double pause = 60;  // s
   const bool isUseless = page > 1 && data.friendsOfPages.size() == countBefore;
   if (isUseless) data.nextPagesTime = Time::RealNow() + pause;
+  if (page > 1) data.uselessRequests = isUseless ? data.uselessRequests + 1 : 0;
 
   // Until the last page has come, the friends of the former list stay: they may be on another page.
   const bool isComplete = isUseless ? !isLost : page >= reply->nMaxPage;

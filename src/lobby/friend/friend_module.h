@@ -18,8 +18,10 @@ class Friend_Module : public Module<Friend_Module> {
     Records<TSimpleProfile> friendsOfPages;  // of the pages that have come so far
     int pageCount = 0;                       // these pages
     double nextPagesTime = 0;                // by Time::RealNow(): until then, only the first page is requested
+    int uselessRequests = 0;                 // for later pages: how many in a row have brought no friends
   };
 
+  void OnLogin();  // also after a lost connection
   void Refresh();
   void SendGetFriendListReq();
   bool Search(const std::string& typed);  // by account id. False: not a number, or the player's own id

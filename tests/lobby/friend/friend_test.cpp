@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "app/lobby/login.h"
+#include "app/town_login.h"
 #include "battle/town/town_context.h"
 #include "core/framework/game_common_funs.h"
 #include "lobby/chat/chat_module.h"
@@ -138,6 +140,56 @@ TEST_F(FriendTest, NoticesThatAFriendIsGoneAlsoIfTheServerOnlyHasOnePage) {
   RunSeconds(1);
   EXPECT_TRUE(module.GetFriendDataByUin(ming));
   EXPECT_FALSE(module.GetFriendDataByUin(hua));
+}
+
+namespace {
+
+// A player with 45 friends, which are three pages. He has come through the login window. So after a lost connection,
+// the client enters the game again, and requests the friends anew.
+struct FriendPagesTest : LobbyTest {
+  FriendPagesTest() : LobbyTest(notLoggedIn) {
+    TownLogin{}.Run(server, hand, [this] { RunFrame(); });
+    const int64_t player = AccountOf(server, TownLogin().account).uin;
+    constexpr int64_t firstId = 1000;
+    for (int64_t id = firstId; id < firstId + int64_t(count); ++id) MakeFriends(server, player, id);
+  }
+  static constexpr int64_t notLoggedIn = 0;
+  static constexpr std::size_t count = 45, pageSize = 20;
+  Friend_Module& module = Friend_Module::GetModule();
+  const Records<TSimpleProfile>& friends = module.GetModuleData().friendList;
+};
+
+}  // namespace
+
+TEST_F(FriendPagesTest, AreAllKnownAfterTheConnectionBrokeTwiceBeforeTheSecondPageCame) {
+  module.Refresh();
+  for (int loss = 1; loss <= 2; ++loss) {
+    ASSERT_TRUE(RunUntil([&] { return friends.size() == pageSize; }));
+    server.DisconnectAll();  // the request for the second page is lost
+    module.GetModuleData().friendList.clear();
+  }
+  RunSeconds(10);
+  EXPECT_EQ(friends.size(), count);
+}
+
+// Without a limit, the client would lose each connection, and the player couldn't play.
+TEST_F(FriendPagesTest, AreGivenUpWhenTheServerClosesEachConnectionAtALaterPage) {
+  int laterPages = 0;  // requests
+  server.On(E_MSG_ID_GET_FRIEND_LIST, [&](LobbyClient& client, const TMsgReqGetFriendList& request) {
+    if (request.nBeginPage > 1) {
+      ++laterPages;
+      return client.Close();
+    }
+    const auto reply = Make<TMsgResGetFriendList>();
+    reply->vecFriendList = {ProfileOf(server, ming)};
+    reply->nMaxPage = 3;
+    client.SendReply(E_MSG_ID_GET_FRIEND_LIST, reply);
+  });
+  module.Refresh();
+  RunSeconds(50);
+  EXPECT_EQ(laterPages, 3);
+  EXPECT_TRUE(NetWorkMgr::IsConnected());
+  EXPECT_TRUE(module.GetFriendDataByUin(ming));
 }
 
 // --- becoming friends
