@@ -34,6 +34,7 @@
 #include "lobby/login/login_module.h"
 #include "lobby/update/package_update.h"
 #include "lobby/update/update_controller.h"
+#include "net/proto_controller.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "platform/engine/console.h"
@@ -538,6 +539,19 @@ TEST_F(Launch, AsksNoSecondTimeInTheTownWhetherToRetry) {
     EXPECT_TRUE(client.RunUntil([&] { return !web->TakeRequests().empty(); }));
     client.RunSeconds(1);
     EXPECT_FALSE(Client::IsOpen(PanelType::WindowID_CommonPopPanel));
+  });
+}
+
+// Otherwise, a server to which all players come back after its maintenance would have twice the work.
+TEST_F(Launch, RequestsTheTablesOnce) {
+  RunInProcess([] {
+    static int requests = 0;
+    ProtoController::onSend = [](const TarsStruct& record) {
+      requests += dynamic_cast<const TMsgReqResDownload*>(&record) ? 1 : 0;
+    };
+    Client client;
+    EXPECT_TRUE(client.ReachesLogin());
+    EXPECT_EQ(requests, 1);
   });
 }
 

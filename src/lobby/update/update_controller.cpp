@@ -8,6 +8,7 @@
 #include "lobby/update/data_table_update.h"
 #include "lobby/update/package_update.h"
 #include "lobby/update/resource_update.h"
+#include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "ui/framework/app_panel.h"
 
@@ -68,11 +69,11 @@ void UpdateController::WaitForReply() {
   });
 }
 
-// The client is connected again. The request may have been lost with the old connection, so it is sent again. The step
-// doesn't start from the beginning: NetworkStateHandler has to go on counting this step's connection errors.
+// The client is connected. If the request was lost with an old connection, it is sent again. The step doesn't start
+// from the beginning: NetworkStateHandler has to go on counting this step's connection errors.
 void UpdateController::NotifyConnectSuc() {
   WaitForReply();
-  step.sendRequest();
+  if (!ProtoController::IsPending(E_MSG_ID::E_MSG_ID_RES_DOWNLOAD)) step.sendRequest();
 }
 
 void UpdateController::OnReply() {
