@@ -51,10 +51,10 @@ struct SkillsTest : testing::Test {
     }
     return ids;
   }
-  // Gives the hero a skill with a charge, and space enough for it.
+  // Gives the hero a skill with a charge, and space enough for it and the jump that follows.
   void PrepareCharge() {
     run.Hero().SkillComp->ChangeActiveSkill(onslaught);
-    run.Hero().SetPosition(run.Hero().Position() + TSVector{0, 0, 2});
+    run.Hero().SetPosition(run.Hero().Position() + TSVector{0, 0, 3});
   }
 };
 
@@ -73,7 +73,7 @@ TEST_F(SkillsTest, TheViewLearnsOfEachStepThatASkillMakes) {
     ++steps;
     EXPECT_TRUE(shown.isMovedBySkill) << frame;
   }
-  EXPECT_GE(steps, 6);
+  EXPECT_GE(steps, 6 + 3);  // of the charge, and of the jump
   EXPECT_FALSE(shown.isMovedBySkill);
 }
 
