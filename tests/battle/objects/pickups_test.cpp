@@ -117,6 +117,7 @@ TEST_F(Pickups, TheHeroGetsGoldThatGlidesOrFliesWhenHeUsesThePortal) {
   run.Step();
   ASSERT_EQ(Gold(), 0);
   run.Map().GotoNextMap();
+  EXPECT_EQ(Gold(), 5 + 20);  // at once, though it takes him 0.7 s to vanish
   run.Step(1s);
   ASSERT_EQ(run.Map().CurMapIndex, 2);
   EXPECT_EQ(Gold(), 5 + 20);
