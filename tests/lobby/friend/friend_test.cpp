@@ -616,7 +616,8 @@ TEST_F(FriendTest, OpensWithTheFriendsAndAFieldForTheSearchWhateverTheArtShows) 
   art.Child("tabs/AddFriendBtn/Text").name = "caption";
   art.Child("SearchPanel/Search_InputField").SetActive(false);
   Open();
-  EXPECT_THAT(hand.ReadScreen(), Contains(mingsName));
+  // The pages of the other tabs are hidden: each of them has one of these fields.
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(mingsName), Not(Contains(accountField)), Not(Contains(messageField))));
   hand.Press(addFriendTab);
   EXPECT_THAT(hand.ReadScreen(), Contains(accountField));
 }
