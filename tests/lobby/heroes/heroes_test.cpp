@@ -279,12 +279,16 @@ TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
 
 TEST_F(HeroesTest, KeepsAStarWithTwoChanges) {
   constexpr int hero = 1099, twoChanges = 998;
-  AddToSampleGame(
-      TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", "1;998|2;1"}}) +
-      TableRow("Character_Strengthen", {{"iID", twoChanges}, {"sStrengthenAttribute", "HPMax + 50|MPMax + 10"}}));
+  AddToSampleGame(TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", "1;998|2;1"}}) +
+                  TableRow("Character_Strengthen", {{"iID", twoChanges},
+                                                    {"sStrengthenAttribute", "HPMax + 50|MPMax + 10"},
+                                                    {"sUpClassGold", Format("1;{0};5", items::wheat)}}));
   roster.SendGetAllRoleReq();
   RunSeconds(0.5);
-  EXPECT_THAT(roster.GetModuleData().upgradeDatas[hero], testing::SizeIs(2));
+  const auto& steps = roster.GetModuleData().upgradeDatas[hero];
+  ASSERT_THAT(steps, testing::SizeIs(2));
+  EXPECT_THAT(steps[0].costType, ElementsAre(items::wheat));
+  EXPECT_THAT(steps[0].costNum, ElementsAre(5));
   EXPECT_EQ(roster.GetStarBonuses(hero, 1).addHP, 0);
 }
 
