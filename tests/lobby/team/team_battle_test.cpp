@@ -260,6 +260,10 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   void SendProfiles(const Ref<TMsgResGetMemberInfoBatch>& profiles = MakeProfiles({captain, own})) {
     lobby.Write(LobbyServer::EncodeMessage(E_MSG_ID_GET_MEMBER_INFO_BATCH, *profiles));
   }
+  void SendOnlyProfileOf(int64_t member) {  // and waits until the client has handled this reply
+    SendProfiles(MakeProfiles({member}));
+    WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); });
+  }
   void WaitForScene() {
     WaitUntil([] { return !CGameBoot::Instance()->IsSwitching(); });
   }
@@ -591,6 +595,7 @@ TEST_P(TeamBattle, StartsWithoutAProfileThatIsMissingInThreeReplies) {
 
 TEST_P(TeamBattle, GivesUpAfter30SecondsWithoutTheProfiles) {
   BeginMatch();
+  SendOnlyProfileOf(own);  // so the client requests the profiles again
   ExpectEndAfter30Seconds();
 }
 
@@ -760,10 +765,11 @@ TEST_P(TeamBattle, IgnoresMessagesThatComeBeforeItsRequestForTheRoom) {
   EXPECT_THAT(TakeBattleEvents(), ElementsAre("start"));
 }
 
-// Some servers reply only when all members are there.
+// Some servers reply only when all members are there, and send nothing until then.
 TEST_P(TeamBattle, EntersTheRoomIfTheReplyTakes9Seconds) {
   CallPlayer();
   ExpectRoomRequest();
+  isSilent = true;
   RunSeconds(9);
   LetPlayerIntoRoom(1);
   EXPECT_TRUE(Match().room);
