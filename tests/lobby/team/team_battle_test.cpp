@@ -580,14 +580,14 @@ TEST_P(TeamBattle, RequestsTheProfilesAgainIfOneIsMissing) {
 // Otherwise, nobody could play in a team if the server never sends the profile of one member.
 TEST_P(TeamBattle, StartsWithoutAProfileThatIsMissingInThreeReplies) {
   BeginMatch();
-  SendProfiles(MakeProfiles({own}));
-  WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
-  SendProfiles(MakeProfiles({captain}));  // now, another one is missing
-  for (int reply = 0; reply < 3; ++reply) {
+  // With the second reply, another profile is missing. So the captain's is missing in three replies only at the end.
+  for (const int64_t member : {own, captain, own, own}) {
+    SendOnlyProfileOf(member);
+    ASSERT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
+    RunSeconds(3);  // then the client requests the profiles again
     WaitForRequest(E_MSG_ID_GET_MEMBER_INFO_BATCH);
-    EXPECT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
-    SendProfiles(MakeProfiles({own}));
   }
+  SendOnlyProfileOf(own);
   WaitForBattle();
   EXPECT_TRUE(BattleContext::Get().Profile(own));
   EXPECT_FALSE(BattleContext::Get().Profile(captain));
