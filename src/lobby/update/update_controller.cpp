@@ -60,8 +60,10 @@ void UpdateController::RunLater(double seconds, std::function<void()> action) {
 }
 
 void UpdateController::WaitForReply() {
+  App_Panel::Instance().RemoveQuestion(questionId);  // the client may have connected again without an answer
   RunLater(step.replyTimeout * patience, [this] {
-    CloseConnection();
+    // On a working connection, the reply may still come. It also closes the question.
+    if (!NetWorkMgr::IsConnected()) CloseConnection();
     patience = std::min(patience * 2, 16.0);
     const auto tryAgain = [this] { std::invoke(step.restart, this); };  // with both buttons
     questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
@@ -78,6 +80,7 @@ void UpdateController::NotifyConnectSuc() {
 
 void UpdateController::OnReply() {
   patience = 1;
+  App_Panel::Instance().RemoveQuestion(questionId);
   CloseConnection();
   if (timer) timer->Kill();
 }

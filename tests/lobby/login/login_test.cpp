@@ -56,14 +56,30 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   EXPECT_EQ(newConnections, 0);
 }
 
-// The first reply is about new tables. If it takes long, the player is asked whether to try again.
-TEST_F(LoginTest, ShowsTheLoginWindowAlsoWhenTheServerIsSlow) {
-  server.quirks.maxReplySeconds = 30;
-  for (int second = 0; second < 100 && !IsOpen(WindowID_Login); ++second) {
+// The first reply is about new tables. If it takes long, the player is asked whether to try again. But the client stays
+// in the server's queue.
+struct SlowStart : LoginTest, testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(ReplySeconds, SlowStart, testing::Values(30, 200, 400));
+
+TEST_P(SlowStart, LeadsToTheLoginWindowWithTheFirstReply) {
+  server.quirks.maxReplySeconds = GetParam();
+  for (int second = 0; second < GetParam() && !IsOpen(WindowID_Login); ++second) {
     if (IsOpen(WindowID_CommonPopPanel)) hand.Press(okButton);
     RunSeconds(1);
   }
   EXPECT_TRUE(IsOpen(WindowID_Login));
+  EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
+}
+
+// Nothing comes from the server, and the player doesn't answer the question. So the client connects again by itself.
+TEST_F(LoginTest, AsksOnlyOnceWhetherToTryAgain) {
+  server.ignoresRequests = true;
+  RunSeconds(500);
+  server.ignoresRequests = false;
+  hand.Press(okButton);
+  RunSeconds(1);
+  EXPECT_TRUE(IsOpen(WindowID_Login));
+  EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
 }
 
 // After a failed download, the player has asked for the tables once more.
