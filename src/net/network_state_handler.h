@@ -53,7 +53,7 @@ class NetworkStateHandler : public Object {
   bool EnableReconnect = true;  // false: each error asks the player at once
   bool IsReconnect = false;     // there was a reconnect since the last Reset()
   int ReconnectCount = 0;       // errors in a row
-  int vainWaits = 0;            // those of them that have ended a login or an entry without a reply
+  int vainWaits = 0;            // those of them after a wait in vain: see QVNetwork::CheckConnection()
 
   // --- nothing here calls these
   void Clear() { Reset(), RemoveAllListener(); }

@@ -39,7 +39,7 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 
 // --- requests and their replies
 
-// In seconds. After requestTimeout, a request ends without a reply. Those of IsAccountRequest() have loginTimeout.
+// Seconds until a request ends without a reply. SendRequest() tells what happens after loginTimeout.
 static constexpr double requestTimeout = 75, loginTimeout = 120;
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
@@ -321,7 +321,7 @@ void ProtoController::AdvanceTimeouts(double seconds, double silentSeconds) {
 }
 
 // The server may have lost the entry, so it is sent again. But a full server may put each new one at the end of its
-// queue, so each pause is longer. And if nothing has come since the last one, the server hasn't come to that one yet.
+// queue, so the pauses grow. And a server that has sent nothing since the last one hasn't come to that one yet.
 void ProtoController::WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds) {
   constexpr double firstPause = 30, longestPause = 180, tipInterval = 50;  // s
   const double age = entry.ageSeconds, sinceSent = age - entry.repeatedAtAge;

@@ -43,12 +43,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
   // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
-  // after the player's next login.
+  // after the player's next login. While the server is slow, the 15 s become up to 60 s.
   //
-  // While the server is slow, the 15 s become up to 60 s.
-  //
-  // Logins, registrations and E_MSG_ID_ENTER_GAME only end with their reply or with the connection: see
-  // QVNetwork::CheckConnection(). After 120 s, `onReply` of a login gets a null reply, and later perhaps the real one.
+  // The requests of IsGettingIn() are never overdue, and end with their reply or their connection. But after 120 s,
+  // E_MSG_ID_RES_DOWNLOAD ends, and `onReply` of a login gets a null reply, and later perhaps the real one.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),

@@ -87,7 +87,7 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
     case SocketEvent::onCreate: return SetState(EConnectState::EToConnect);
     case SocketEvent::onConnecting: return SetState(EConnectState::EConnecting);
     case SocketEvent::onConnected:
-      // At random, so that a crowd of clients that have lost their connections together doesn't come back together.
+      // At random: if a server keeps closing all connections, its clients don't connect in the same moment each time.
       freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));
       return SetState(EConnectState::EConnected);
     case SocketEvent::onReady:
@@ -244,15 +244,17 @@ void QVNetwork::Update() {
   }
 }
 
-// Gives the connection up if the device has lost its network, or if the server is silent. This is the whole rule for
-// the way into the game: a connection ends because it is silent, and not because a request is old. A server that
-// replies to hellos is alive, and the player's login or entry is in its queue. On a new connection, he would be last.
-// - In the game, the server has ReplyTimeout() to reply to anything, and sends something at least every 90 s.
-// - While a login or an entry is pending, it may be silent for 120 s. It may also have forgotten the player, and still
-//   reply to hellos. So this ends after 10 minutes. After a wait in vain, both times are longer.
-// - An entry is sent again, since the server may have lost it. A login isn't: a wrong password would count twice, and a
-//   guest would get two accounts. But the player may press again after 120 s.
-// Then NetworkStateHandler connects again, or asks the player.
+// Gives the connection up if the device has lost its network, or if the server is silent: no message comes at all. An
+// old request is no reason. A server that replies to hellos is alive, and the player's login or entry is in its queue.
+// On a new connection, he would be last. This is the whole rule for the way into the game:
+// - While a login, an entry or the first request, about new tables, is pending, the server may be silent for 120 s. It
+//   may also have forgotten the player, and still reply to hellos. So the connection ends after 10 minutes all the
+//   same. After a wait in vain, both times are twice as long on the next connection, and later three times.
+// - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
+//   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
+// - At all other times, something has to come within ReplyTimeout() while a request is pending, and every 90 s anyway.
+// Then NetworkStateHandler connects again, or asks the player. After many connections, freeAttempts causes a pause. If
+// the server refuses an entry on the new connection, Login_Module::RetryEnterGame() repeats it.
 void QVNetwork::CheckConnection() {
   // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
   // another device. So nothing is decided before the next frame.
@@ -267,7 +269,7 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     hasLostNetwork = !IsNetworkReachable();
   }
-  const bool isGettingIn = ProtoController::IsGettingIn();  // a login or an entry is pending
+  const bool isGettingIn = ProtoController::IsGettingIn();
   const int patience = std::min(1 + netStateNotifyer->vainWaits, 3);
   const bool hasWaitedInVain = unansweredSeconds > 120 * patience || gettingInSeconds > 600 * patience;
   const bool isSilentInGame = unansweredSeconds > ProtoController::ReplyTimeout() ||

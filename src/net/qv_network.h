@@ -16,8 +16,8 @@ class QVNetwork : public QVBehaviour {
  public:
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
-  // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one, and after many
-  // connections up to 10 s (see freeAttempts). What is still to be sent on the old connection is dropped.
+  // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. After many
+  // connections, it waits up to 15 s (see freeAttempts). What is still to be sent on the old connection is dropped.
   void RequestConnect();
   void Close();              // at once: what is still to be sent is dropped
   void CloseAfterSending();  // closes the connection, but first sends everything that is still to be sent
@@ -95,17 +95,17 @@ class QVNetwork : public QVBehaviour {
   bool requestOpenConnect = false;             // RequestConnect() was called
   bool Error = false;                          // the current connection has failed
   double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
-  double gettingInSeconds = 0;                 // s, for which a login or an entry has been pending
+  double gettingInSeconds = 0;                 // s, for which ProtoController::IsGettingIn() has been true
   int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
   bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
   int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception
   int SpeedMsgTime = 0;                        // ms; the last value for SpeedMsgCallBack
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 
-  // An overloaded server may close connections, and must not get many more at once. So 12 connections may follow each
-  // other, but in the long run there is one every 10 s. Attempts that fail don't count.
+  // An overloaded server may close connections, and must not get many more at once. So some 12 connections may follow
+  // each other, but in the long run there is one every 10 s. Attempts that fail don't count.
   static constexpr double maxFreeAttempts = 12;
-  double freeAttempts = maxFreeAttempts;  // below 1: the next attempt waits
+  double freeAttempts = maxFreeAttempts;  // each connection takes 0.5 to 1.5. Below 1: the next attempt waits
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.
