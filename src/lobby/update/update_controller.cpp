@@ -60,9 +60,10 @@ void UpdateController::RunLater(double seconds, std::function<void()> action) {
 }
 
 void UpdateController::WaitForReply() {
-  App_Panel::Instance().RemoveQuestion(questionId);  // the client may have connected again without an answer
+  App_Panel::Instance().RemoveQuestion(questionId);  // the client may have connected before the player has answered
   RunLater(step.replyTimeout * patience, [this] {
-    // On a working connection, the reply may still come. It also closes the question.
+    // On a working connection, the reply may still come, and closes the question. But the request ends after 120 s.
+    // From then on, a late reply only counts if the player has tried again.
     if (!NetWorkMgr::IsConnected()) CloseConnection();
     patience = std::min(patience * 2, 16.0);
     const auto tryAgain = [this] { std::invoke(step.restart, this); };  // with both buttons

@@ -60,7 +60,7 @@ class UpdateController : public Module<UpdateController>, public IReconnection {
 
   bool isRunning = false;  // a step has been started, and the login window isn't open yet
   Step step{};
-  double patience = 1;  // a factor for replyTimeout. It doubles with each try, since the server may be slow
+  double patience = 1;  // a factor for replyTimeout. It doubles with each question, since the server may be slow
   Weak<Tween> timer;    // of RunLater()
   int questionId = 0;   // for App_Panel::RemoveQuestion(); 0: none
 };
