@@ -312,8 +312,8 @@ TEST_F(RewardTest, TheRewardIsGivenUpWhenTheServerClosesTenConnectionsBecauseOfI
 
 namespace {
 
-// While this exists, the client can't write its settings. It begins with a temporary file, and this is a folder of the
-// same name.
+// While this exists, the client can't write its settings. It would write them to a temporary file first, but here a
+// folder has the name of that file.
 struct FullDisk {
   FullDisk() { std::filesystem::create_directories(temporaryFile / "not empty"); }
   ~FullDisk() {

@@ -2,7 +2,8 @@
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
 // client at any time. If the server refuses such a reward only for now, for example because the player has no room, it
-// waits for his next login. An earning is given up after ten requests without a reply.
+// waits for his next login. So does a reward from before the client's start while the disk is full. An earning is given
+// up after ten requests without a reply.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
