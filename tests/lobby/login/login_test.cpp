@@ -56,8 +56,8 @@ TEST_F(LoginTest, LogsInWhenThePlayerKeepsPressing) {
   EXPECT_EQ(newConnections, 0);
 }
 
-// The first reply is about new tables. If it takes long, the player is asked whether to try again. But the client stays
-// in the server's queue.
+// The first reply is about new tables. If it takes long, the player is asked whether to try again. Here he always does,
+// and the client stays on its connection, and so in the server's queue.
 struct SlowStart : LoginTest, testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(ReplySeconds, SlowStart, testing::Values(30, 200, 400));
 
@@ -112,7 +112,7 @@ TEST_F(LoginTest, LogsInAtOnceAfterManyWrongPasswords) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, GivesUpALoginWithoutAReplyAfterTwoMinutes) {
+TEST_F(LoginTest, LetsThePlayerPressAgainAfterTwoMinutesWithoutAReply) {
   WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
@@ -187,7 +187,7 @@ TEST_P(BusyServer, LetsThePlayerInWithHisFirstEntryIfItRefusesTheRepetition) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// --- the window that blocks the screen during a login
+// --- the turning circle during a login. The player can still use the login window
 
 namespace {
 struct WaitingWindow : LoginTest {

@@ -10,7 +10,7 @@
 //   to a login        after 120 s, the player may press the button again. The client itself never repeats it
 //   to the list       the entry follows after 15 s
 //   to an entry       the client sends it again after 30 s, 90 s, 210 s and so on
-//   to other requests the client requests the same data once more after 15 s. It takes longer while the server is slow
+//   to other requests the client requests the same data once more after 15 s, or later while the server is slow
 // The client connects again if nothing at all comes for 30 s, or for 120 s while a login or an entry is pending:
 // QVNetwork::CheckConnection() has the whole rule. An entry that the server refuses after a lost connection is sent
 // again after 5 s. After the first minute, it is sent every 30 s.

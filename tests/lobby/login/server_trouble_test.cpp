@@ -90,7 +90,7 @@ TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
   EXPECT_TRUE(IsOpen(WindowID_CommonPopPanel));  // the fourth loss in a row
 }
 
-TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedAsSoonAsBeforeALoss) {
+TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedWithinAMinuteAlsoAfterLosses) {
   LogIn();
   for (int losses = 0; losses < 3; ++losses) {
     server.deadConnections = server.connectionCount;
