@@ -49,7 +49,7 @@ void GameUdpClient::Connect(const std::string& host, int port) {
   lastMissingRequestTime = 0, requestedUpTo = 0;
   last_server_ack_seq_continue = 0;
   hasDisconnected = isSilenceReported = false;
-  serverSendsOurIds = std::nullopt;
+  serverSendsOurIds = std::nullopt;  // unknown until the first data packet comes
   uin = uint32_t(Session::Uin);
 
   // Opens the socket.

@@ -103,7 +103,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::ConnectionNumber()
   static bool IsGettingIn();  // a login, a registration, E_MSG_ID_ENTER_GAME or E_MSG_ID_RES_DOWNLOAD is pending
-  // Call it when all messages have been handled. The parameters count from the last call, and from the last message.
+  // Call it after all messages. seconds: since the last call. silentSeconds: without a message while a request waits.
   static void AdvanceTimeouts(double seconds, double silentSeconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
   // The server replies to something within this time, in s, or the connection is given up. But while IsGettingIn(), the
@@ -187,7 +187,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     else
       return GetHelloHandler();
   }
-  static ::Handler<> GetHelloHandler();
+  static ::Handler<> GetHelloHandler();  // for owners without Refresh()
   static bool CanSendRequests();
   static void SendOrQueue(Ref<TrackedRequest> request);
   enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
@@ -195,7 +195,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
   static void AdaptToServer(E_MSG_ID repliedId);
   static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
-  static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);
+  static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);  // may send it again
   static void RefreshOverdue();
   static void CallRefresh(const ::Handler<>& refresh, double age);
   static inline std::vector<Ref<TrackedRequest>> pending;  // wait for their replies, the oldest first

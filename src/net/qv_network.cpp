@@ -113,7 +113,7 @@ void QVNetwork::Close() {
 }
 
 void QVNetwork::CloseAfterSending() {
-  if (IsConnected()) ++freeAttempts;  // the server isn't overloaded, and the player may choose another account
+  if (IsConnected()) ++freeAttempts;  // gives this attempt back, so that the player can log in again at once
   CloseConnection(UnsentData::Send);
   Close();
 }
