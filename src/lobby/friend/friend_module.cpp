@@ -35,9 +35,9 @@ Ref<TFriendAccountID> Friend_Module::AccountOf(const TSimpleProfile& friendProfi
 
 // --- friends
 
-// If the connection broke while a later page was pending, all pages are requested again at once. But the server may
-// close each connection at such a request, and the player couldn't play. So after three useless requests, the pause
-// stays.
+// If the connection was lost while a later page was pending, OnFriends() has begun a pause. This ends the pause, and
+// all pages are requested again at once. But the server may close each connection at a request for a later page, and
+// the player couldn't play. So after three such requests in a row that have brought no friends, the pause stays.
 void Friend_Module::OnLogin() {
   constexpr int maxUselessRequests = 3;
   auto& data = GetModuleData();
@@ -86,7 +86,8 @@ void Friend_Module::OnFriends(const TMsgReqGetFriendList& request, const Ref<TMs
   if (isUseless) data.nextPagesTime = Time::RealNow() + pause;
   if (page > 1) data.uselessRequests = isUseless ? data.uselessRequests + 1 : 0;
 
-  // Until the last page has come, the friends of the former list stay: they may be on another page.
+  // Until the last page has come, the friends of the former list stay: they may be on another page. A later page
+  // without new friends counts as the last one, but not if the request was refused or got no reply.
   const bool isComplete = isUseless ? !isLost : page >= reply->nMaxPage;
   const auto formerList = std::exchange(data.friendList, data.friendsOfPages);
   if (!isComplete) AddMissing(data.friendList, formerList);

@@ -158,7 +158,7 @@ void Battle_Module::ParserRudpPvpPlayerStateNotify(const Ref<TNotifyPVPPlayerSta
   // The battle hasn't started yet.
   constexpr int firstGoneStatus = 5;  // from this status on, the member is out of the battle
   const bool isGone = rsp->Status >= firstGoneStatus;
-  const bool isThisPlayer = match && match->IsOwnPlace(rsp->MemPos);  // then he is back already: he gets this message
+  const bool isThisPlayer = match && match->IsOwnPlace(rsp->MemPos);  // he gets this message, so he is back already
   if (stage != Over && isGone && !isThisPlayer) {
     const auto notice = Make<TNotifyPVPKickOff>();
     notice->MemPos = rsp->MemPos;
