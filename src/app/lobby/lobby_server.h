@@ -194,7 +194,7 @@ class LobbyServer : public FeatureData {
   void Close();  // disconnects all clients, and accepts no new ones until Open()
   void Open();
   bool ignoresRequests = false;       // neither handles nor answers any
-  int deadConnections = 0;            // the same, but only for so many connections: the first ones
+  int deadConnections = 0;            // ignores all requests on the first N connections
   bool closesNewConnections = false;  // closes each new connection at once
   bool dropsReplies = false;          // handles requests, but nothing that it sends arrives
 

@@ -1,6 +1,6 @@
 // Listeners that call several callbacks when a widget is pressed. Main thread.
 //
-// The client itself doesn't use them: its widgets have onClick, or override OnPointerDown().
+// Only tests use them. The client's own widgets have onClick, or override OnPointerDown().
 #pragma once
 
 #include "platform/engine/input.h"

@@ -283,6 +283,7 @@ bool Earnings_Module::WriteToLocal() {
   auto all = earnings;
   if (storedReward) all.push_back(storedReward);
   for (const auto& earning : all) {
+    // Only rewards of runs are stored, and none that was earned without a login.
     if (earning->id != E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM || earning->uin == 0) continue;
     Json::List tools;
     for (const auto& [item, number] : earning->toolsBefore) tools.push_back(Json::List{item, number});
