@@ -350,7 +350,8 @@ TEST_F(RewardTest, AGivenUpRunIsNotPaidWhenTheDiskWasFullAtTheBeginningOfItsFigh
   EXPECT_EQ(account->OwnedCount(beans), beansBefore);
 }
 
-// What the player gains until then isn't taken for this reward.
+// The client notes each request on the disk before it sends it. If it can't, it would request this reward again after
+// each start, so the reward waits. Beans that the player gets meanwhile aren't mistaken for it.
 TEST_F(RewardTest, ARewardOfTheLastRunWaitsUntilTheDiskHasRoom) {
   WinRun();
   {

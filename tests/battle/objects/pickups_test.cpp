@@ -106,7 +106,7 @@ TEST_F(Pickups, GoldGlidesToItsPlaceAndThenFliesToTheHeroFasterAndFaster) {
   EXPECT_EQ(Gold(), 5);
 }
 
-// The next map would take them along.
+// The end of a map removes its pickups. Without this rule, he would lose the gold.
 TEST_F(Pickups, TheHeroGetsGoldThatGlidesOrFliesWhenHeUsesThePortal) {
   const auto addGold = [&](int amount) {
     AddPickup<PickupBase>(EGameObjFoodType::eGold, {2, 0, -2}, amount)->SetEndPosition({4, 0, -2});

@@ -118,8 +118,8 @@ TEST_F(EntryTest, ConnectsLessOftenWhenAnOverloadedServerKeepsClosingTheConnecti
       }
     });
   };
-  EXPECT_GE(loseConnectionsFor(60), 9);
-  loseConnectionsFor(240);
+  EXPECT_GE(loseConnectionsFor(60), 9);         // at first, it connects again at once
+  loseConnectionsFor(240);                      // uses up the attempts without a pause
   EXPECT_NEAR(loseConnectionsFor(300), 30, 4);  // one every 10 s, with random pauses
   RunSeconds(15);
   EXPECT_TRUE(account.client);

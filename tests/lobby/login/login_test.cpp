@@ -139,7 +139,7 @@ TEST_F(LoginTest, RepeatsTheEntryAfter30SecondsWithoutAReply) {
 }
 
 // A full server puts each new entry at the end of its queue, and lets the player in after some time there. The client
-// sends an entry after 0, 30, 90, 210 and 390 s.
+// sends an entry after 0, 30, 90, 210 and 390 s. So 70 s in the queue end after 90 + 70 s, and 150 s after 210 + 150 s.
 struct QueueTime {
   int secondsInQueue, secondsUntilIn;
 };
@@ -375,8 +375,8 @@ TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZoneIfTheServerRefusesRepetitions) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
-// The player has put his phone away before the reply came. On a new connection, the server wouldn't know him, and name
-// the newest zone. There, his account is empty.
+// The player has put his phone away before the reply came, and the client reads it after the connection has ended. On a
+// new connection, the server doesn't know him: it would name the newest zone, and there his account is empty.
 TEST_F(LoginTest, EntersNoOtherZoneIfTheConnectionHasEndedRightAfterTheLogin) {
   server.quirks.newestZone = 2;
   WaitForLoginWindow();

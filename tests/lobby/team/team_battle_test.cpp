@@ -474,8 +474,9 @@ TEST_P(TeamBattle, DoesNotTellThePlayerThatHeHadLostHisConnection) {
   EXPECT_FALSE(IsAsked(offlineQuestion));
 }
 
-// Some battle servers number the places from 0. No place is the player's own before he has entered the room.
-TEST_P(TeamBattle, RemembersThatTheFirstMemberWasOutBeforeItEnteredTheRoom) {
+// Some battle servers number the places from 0. Before the player has entered the room, the client doesn't know his
+// place, and must not take place 0 for it.
+TEST_P(TeamBattle, RemembersThatTheFirstMemberWasOutBeforeThePlayerEnteredTheRoom) {
   CallPlayer();
   ExpectRoomRequest();
   SendStatus(0, firstGoneStatus);
