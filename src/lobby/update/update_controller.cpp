@@ -65,7 +65,7 @@ void UpdateController::WaitForReply() {
     // On a working connection, the reply may still come, and closes the question. But the request ends after 120 s.
     // From then on, a late reply only counts if the player has tried again.
     if (!NetWorkMgr::IsConnected()) CloseConnection();
-    patience = std::min(patience * 2, 16.0);
+    patience = std::min(patience * 2, 8.0);
     const auto tryAgain = [this] { std::invoke(step.restart, this); };  // with both buttons
     questionId = App_Panel::Instance().ShowCommonPopPanel(CommonText(ECommonText::eText_EquipTips),
                                                           CommonText(ECommonText::eText_1700128), tryAgain, tryAgain);

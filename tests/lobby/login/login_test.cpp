@@ -82,6 +82,20 @@ TEST_F(LoginTest, AsksOnlyOnceWhetherToTryAgain) {
   EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
 }
 
+// Without the question, there is nothing to press on the screen.
+TEST_F(LoginTest, AsksAtLeastEveryTwoMinutesWhetherToTryAgain) {
+  server.ignoresRequests = true;
+  int secondsWithoutQuestion = 0, longest = 0;
+  for (int second = 0; second < 1800; ++second) {
+    RunSeconds(1);
+    longest = std::max(longest, ++secondsWithoutQuestion);
+    if (!IsOpen(WindowID_CommonPopPanel)) continue;
+    hand.Press(okButton);
+    secondsWithoutQuestion = 0;
+  }
+  EXPECT_LE(longest, 120);
+}
+
 // After a failed download, the player has asked for the tables once more.
 TEST_F(LoginTest, LogsInAgainWhileARequestForNewTablesHasNoReply) {
   WaitForLoginWindow();
