@@ -93,7 +93,7 @@ void ProtoController::TrackedRequest::Send() {
   // requests are queued.
   if (IsEnterGame(id)) enteredConnection = -1;
   // If the player presses again, the new login also gets the late reply to the last one.
-  if (IsLogin(id)) std::erase_if(pending, [](const auto& last) { return IsLogin(last->id); });
+  if (IsLogin(id)) repetitions = int(std::erase_if(pending, [](const auto& last) { return IsLogin(last->id); }));
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);
@@ -213,10 +213,11 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     HandleUnreadableReply(request);
     return true;
   }
-  const auto* const entry = dynamic_cast<const TMsgResEnterGame*>(reply.Get());
-  const bool isServerBusy = entry && (entry->iRet == E_SVR_RET_TOO_OFTEN || entry->iRet == E_SVR_RET_LOGIN_OVERLOAD);
-  if (isServerBusy && request->repetitions > 0) {  // refuses a repetition, but may still work on the first entry
+  const int errorCode = request->ErrorCode(*reply);
+  const bool isServerBusy = errorCode == E_SVR_RET_TOO_OFTEN || errorCode == E_SVR_RET_LOGIN_OVERLOAD;
+  if (isServerBusy && request->repetitions > 0 && IsAccountRequest(id)) {  // but may still work on the first request
     --request->repetitions;
+    if (IsLogin(id)) request->CallOwner(reply);  // the player reads why, and may press again
     return true;
   }
   AdaptToServer(id);
@@ -229,7 +230,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   for (const auto& older : std::vector(pending.begin(), found)) {
     if (older->isOverdue && older->refresh == request->refresh) End(older, nullptr);
   }
-  if (entry && entry->iRet == 0) {
+  if (IsEnterGame(id) && errorCode == 0) {
     enteredConnection = request->connectionNumber;
     const auto reports = std::exchange(unsentReports, {});
     if (Session::Uin == reportingPlayer) queued.insert(queued.begin(), reports.begin(), reports.end());

@@ -127,6 +127,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     virtual void Send();  // makes it pending
     // Calls the owner's callback. False: the request was refused, and the player has seen the error's text.
     virtual bool CallOwner(const Ref<TarsStruct>& reply) = 0;
+    virtual int ErrorCode(const TarsStruct&) const { return 0; }  // of a reply; 0: not refused
     bool IsRepeatedAfterLoss() const;  // it is sent again if its connection is lost before the reply
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
@@ -174,6 +175,7 @@ class ProtoController : public MessageRouter<ProtoController> {
                  context);
       return !isRefused;
     }
+    int ErrorCode(const TarsStruct& reply) const override { return dynamic_cast<const Reply&>(reply).iRet; }
     const OnRefusal onRefusal;
     const Callback onReply;
     const std::tuple<std::decay_t<Context>...> context;

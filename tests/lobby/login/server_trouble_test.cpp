@@ -172,6 +172,36 @@ TEST_P(LateLogin, SucceedsWithItsFirstReply) {
   EXPECT_TRUE(account.client);
 }
 
+// The server still works on the first login when the player presses again, and refuses the second one.
+TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOne) {
+  for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
+    SCOPED_TRACE(errorCode);
+    Weak<LobbyClient> firstSender;
+    server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) {
+      if (firstSender) return client.Refuse(E_MSG_ID_LOGIN_BY_NAME, errorCode);
+      firstSender = &client;
+    });
+    hand.Press(loginButton);
+    RunSeconds(121);
+    for (int presses = 0; presses < 3; ++presses) {
+      hand.Press(loginButton);
+      RunSeconds(1);
+      EXPECT_FALSE(IsOpen(WindowID_Logging));  // he reads that the server is busy
+    }
+    TMsgResLogin reply;
+    reply.uUin = account.uin;
+    reply.sOpenID = account.openId;
+    reply.stTokenInfo = Make<TTokenInfo>();
+    reply.stTokenInfo->sAccessToken = Format("token{0}", account.uin);  // as the server makes them
+    firstSender->SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
+    RunSeconds(2);
+    EXPECT_TRUE(Login_Control::IsLogined);
+    Login_Module::GetModule().LogOut();
+    RunSeconds(2);
+    hand.Press(okButton);  // closes the message that he was logged out
+  }
+}
+
 // --- down: it refuses connections, or closes them
 
 TEST_F(ServerTrouble, TheQuestionIsBackAtOnceWhileTheServerIsDown) {
