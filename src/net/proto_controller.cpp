@@ -305,7 +305,6 @@ void ProtoController::EndLostRequests(int connection) {
 void ProtoController::AdvanceTimeouts(double seconds, double silentSeconds) {
   SendQueued(ReceivedMessages::AreAllHandled);
   for (const auto& request : std::vector(pending)) {
-    // These three start at different moments: see TrackedRequest.
     request->waitedSeconds += seconds;
     request->ageSeconds += seconds;
     request->sentSecondsAgo += seconds;

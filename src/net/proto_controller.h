@@ -86,8 +86,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     const bool isSamePending = flipAndCheck();  // this call also restores the field
     return isOtherPending || isSamePending;
   }
-  // True while any request with this id is pending or queued.
-  static bool IsPending(E_MSG_ID id);
+  static bool IsPending(E_MSG_ID id);  // true while any request with this id is pending or queued
   // True while the reply to a matching request is expected soon. False without a connection, until the player has
   // logged in again, and while the request is overdue or queued behind an overdue one.
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
@@ -106,12 +105,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Call it after all messages. seconds: since the last call. silentSeconds: without a message while a request waits.
   static void AdvanceTimeouts(double seconds, double silentSeconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  // The server replies to something within this time, in s, or the connection is given up. But while IsGettingIn(), the
-  // server has more time.
+  // In s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
-    pending.clear(), queued.clear(), unsentReports.clear();
-    overdueAfter = usualOverdueAfter;
+    pending.clear(), queued.clear(), unsentReports.clear(), overdueAfter = usualOverdueAfter;
   }
   static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 

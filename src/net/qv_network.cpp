@@ -87,8 +87,7 @@ void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description)
     case SocketEvent::onCreate: return SetState(EConnectState::EToConnect);
     case SocketEvent::onConnecting: return SetState(EConnectState::EConnecting);
     case SocketEvent::onConnected:
-      // At random: if a server keeps closing all connections, its clients don't connect in the same moment each time.
-      freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));
+      freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));  // at random, so that a crowd of clients spreads
       return SetState(EConnectState::EConnected);
     case SocketEvent::onReady:
       IpPollManager::Instance().SetCurrConnectIpPort(connection->Address().text, connection->Port);
@@ -156,7 +155,7 @@ bool QVNetwork::IsWaitingForNetwork() const {
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = false;
   unreadableCount = 0;
-  unansweredSeconds = gettingInSeconds = 0;
+  unansweredSeconds = queuedSeconds = 0;
   SetState(EConnectState::ENotConnected);
   const IpPort address = ChooseAddress();
   // The threads of an old connection may still report events. They are ignored here.
@@ -231,7 +230,7 @@ void QVNetwork::Update() {
     // If the device has slept, that time doesn't count: the replies of that time are only read now.
     const double passed = std::min(Time::UnscaledDelta(), 1.0);
     unansweredSeconds = ProtoController::HasPendingRequests() ? unansweredSeconds + passed : 0;
-    gettingInSeconds = ProtoController::IsGettingIn() ? gettingInSeconds + passed : 0;
+    queuedSeconds = ProtoController::IsGettingIn() && connection->LastReceiveTime ? queuedSeconds + passed : 0;
     ProtoController::AdvanceTimeouts(passed, unansweredSeconds);
   }
 
@@ -247,14 +246,13 @@ void QVNetwork::Update() {
 // Gives the connection up if the device has lost its network, or if the server is silent: no message comes at all. An
 // old request is no reason. A server that replies to hellos is alive, and the player's login or entry is in its queue.
 // On a new connection, he would be last. This is the whole rule for the way into the game:
-// - While a login, an entry or the first request, about new tables, is pending, the server may be silent for 120 s. It
-//   may also have forgotten the player, and still reply to hellos. So the connection ends after 10 minutes all the
-//   same. After a wait in vain, both times are twice as long on the next connection, and later three times.
+// - While a login, an entry or the request for new tables is pending, the server may be silent for 120 s. After a wait
+//   in vain, the next connection has 240 s, and then 360 s.
+// - A server may also have forgotten the player, and still reply to hellos. So it is left after 11 minutes.
 // - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
 // - At all other times, something has to come within ReplyTimeout() while a request is pending, and every 90 s anyway.
-// Then NetworkStateHandler connects again, or asks the player. After many connections, freeAttempts causes a pause. If
-// the server refuses an entry on the new connection, Login_Module::RetryEnterGame() repeats it.
+// Then NetworkStateHandler connects again, or asks the player. After many connections, freeAttempts causes a pause.
 void QVNetwork::CheckConnection() {
   // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
   // another device. So nothing is decided before the next frame.
@@ -270,12 +268,12 @@ void QVNetwork::CheckConnection() {
     hasLostNetwork = !IsNetworkReachable();
   }
   const bool isGettingIn = ProtoController::IsGettingIn();
-  const int patience = std::min(1 + netStateNotifyer->vainWaits, 3);
-  const bool hasWaitedInVain = unansweredSeconds > 120 * patience || gettingInSeconds > 600 * patience;
+  int& vainWaits = netStateNotifyer->vainWaits;  // up to 2
+  const bool hasWaitedInVain = unansweredSeconds > 120 * (1 + vainWaits) || queuedSeconds > 660;
   const bool isSilentInGame = unansweredSeconds > ProtoController::ReplyTimeout() ||
                               now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   if (!hasLostNetwork && !(isGettingIn ? hasWaitedInVain : isSilentInGame)) return;
-  if (isGettingIn && !hasLostNetwork) ++netStateNotifyer->vainWaits;
+  if (isGettingIn && !hasLostNetwork) vainWaits = std::min(vainWaits + 1, 2);
   Close();
   // For the log: "no network", or "the server doesn't reply". One error, even if both are true.
   OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");

@@ -95,7 +95,7 @@ class QVNetwork : public QVBehaviour {
   bool requestOpenConnect = false;             // RequestConnect() was called
   bool Error = false;                          // the current connection has failed
   double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
-  double gettingInSeconds = 0;                 // s, for which ProtoController::IsGettingIn() has been true
+  double queuedSeconds = 0;                    // s of ProtoController::IsGettingIn() since the server's first message
   int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
   bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
   int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception

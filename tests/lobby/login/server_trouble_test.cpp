@@ -101,7 +101,7 @@ TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedWithinAMinuteAlsoAfterLos
 
 // --- only hellos get replies, since the server behind this connection is gone
 
-TEST_F(ServerTrouble, TheClientConnectsAgainAfterTenMinutesIfOnlyHellosGetReplies) {
+TEST_F(ServerTrouble, TheClientConnectsAgainAfterElevenMinutesIfOnlyHellosGetReplies) {
   for (const bool isLoggedIn : {false, true}) {
     SCOPED_TRACE(isLoggedIn);
     server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
@@ -110,12 +110,22 @@ TEST_F(ServerTrouble, TheClientConnectsAgainAfterTenMinutesIfOnlyHellosGetReplie
     else
       hand.Press(loginButton);
     RunSeconds(2);
-    EXPECT_EQ(CountConnections([this] { RunSeconds(590); }), 0);
-    RegisterLogin(server);  // new connections work
-    EXPECT_EQ(CountConnections([this] { RunSeconds(15); }), 1);
+    EXPECT_EQ(CountConnections([this] { RunSeconds(650); }), 0);
+    RegisterLogin(server);                                       // new connections work
+    EXPECT_EQ(CountConnections([this] { RunSeconds(40); }), 1);  // the time begins with the first reply to a hello
     EXPECT_LE(SecondsUntilIn(), 3);
     RunSeconds(5);
   }
+}
+
+// While the server hung, the client has given it more time. That is no reason to wait longer here.
+TEST_F(ServerTrouble, TheElevenMinutesAreTheSameAfterTheServerHasHung) {
+  LogIn();
+  server.ignoresRequests = true;
+  RunSeconds(420);
+  server.ignoresRequests = false;
+  server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
+  EXPECT_EQ(CountConnections([this] { PlayFor(700); }), 1);
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
