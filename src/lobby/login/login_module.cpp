@@ -156,6 +156,8 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
 
 void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
+  const bool isLate = rsp && !App_Panel::Instance().IsWindowOpened(WindowID_Logging);
+  if (isLate && typedAccount != request.sUserID) return;  // the player is choosing another account
   data._sUserName = request.sUserID;
   data._sPassword = request.sPasswd;
   data._isPhoneNumber = false;
@@ -175,8 +177,7 @@ void Login_Module::ParseLoginRsp(const Ref<TMsgResLogin>& rsp) {
     if (rsp) VUDEVIzorazo::TrackError("Login_failed", ProtoErrorTip::GetErrorText(rsp->iRet));  // analytics
     return;
   }
-  const bool canEnterGame = bool(rsp->stTokenInfo);
-  if (!canEnterGame) return App_Panel::Instance().CloseWindow(WindowID_Logging);
+  if (!rsp->stTokenInfo) return App_Panel::Instance().CloseWindow(WindowID_Logging);  // he can't enter the game
   GetModuleData()._loginRsp = rsp;
   Uin = rsp->uUin;
   OpenId = rsp->sOpenID;

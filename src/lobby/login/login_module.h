@@ -25,6 +25,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
 
   static inline bool bFirstLogin = true;        // the announcement hasn't opened by itself since the client's start
   static inline bool bToggleAgree = false;      // the player has accepted the terms of use
+  static inline std::string typedAccount;       // the name in the login window's field
   static inline bool mFirstRequestZone = true;  // the list of zones hasn't come yet
   static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it yet
 

@@ -50,6 +50,7 @@ void Login_Panel::OnInitialize() {
     txt_Version->text = Format("V:{0}_{1}", Build::versionName, modes[int(Build::mode)]);
   }
   LoginAccounts::GetModule().ReadAccountFromLocal();
+  input_account->onValueChanged = [](const std::string& name) { Login_Module::typedAccount = name; };
   FillLastAccount();
   _accountOptions->SetActive(false);
   _annoucementPanel->SetActive(false);

@@ -182,6 +182,16 @@ TEST_P(LateLogin, SucceedsWithItsFirstReply) {
   EXPECT_TRUE(account.client);
 }
 
+TEST_F(ServerTrouble, ALateLoginIsIgnoredIfThePlayerIsTypingAnotherAccount) {
+  server.quirks.maxReplySeconds = 250;  // so the reply takes at least 125 s
+  hand.Press(loginButton);
+  RunSeconds(121);
+  hand.Type(accountField, "player_2");
+  RunSeconds(130);
+  EXPECT_FALSE(IsOpen(WindowID_Logging));
+  EXPECT_FALSE(Login_Module::GetModule().GetModuleData()._loginRsp);
+}
+
 // The server still works on the first login when the player presses again, and refuses the second one.
 TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOne) {
   for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
