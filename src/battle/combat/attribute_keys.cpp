@@ -22,10 +22,10 @@ void ChangeLifeSteal(Set& set, int64_t value) {
   set.UpdateLifeSteal();
 }
 
-// Raises the maximum of the shield, and the shield itself by the same number.
+// Raises the maximum of the shield. The shield itself rises by the same number, unless a weapon does this.
 void AddShield(Set& set, int64_t value) {
   set.Shield.AddValueCount(value);
-  if (set.OnAddCurrentShield) set.OnAddCurrentShield(value);
+  if (set.OnAddMaxShield) set.OnAddMaxShield(value);
 }
 
 const std::unordered_map<std::string_view, Change> changes = {

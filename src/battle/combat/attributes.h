@@ -138,7 +138,7 @@ class CAttributeBase : public Object, public AttributeValues {
   // Called after a change of these attributes. "before" is the maximum before the change, "value" the amount added.
   std::function<void()> OnMoveSpeedUpdate;
   std::function<void(int64_t before)> OnHPUpdate, OnMPMaxUpdate;
-  std::function<void(int64_t value)> OnAddCurrentShield, OnMpCostUpdate;
+  std::function<void(int64_t value)> OnAddCurrentShield, OnAddMaxShield, OnMpCostUpdate;
 
   // --- by key (attribute_keys.cpp). Excute applies a change
   bool Excute(std::string_view type, int64_t value);  // "Attack", 30. false: unknown key

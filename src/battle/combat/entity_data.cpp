@@ -83,12 +83,15 @@ void CEntityData::Init(Entity& entity, int entityID) {
   MpMax = CurrentMP = GetMPValueMax();
   if (!IsHero(EntSelf)) return;
   attribute->OnAddCurrentShield = [this](int64_t value) { OnAddCurShield(value); };
+  attribute->OnAddMaxShield = [this](int64_t value) { OnAddMaxShield(value); };
   attribute->OnMpCostUpdate = [this](int64_t) {
     if (EntSelf->WeaponComp) EntSelf->WeaponComp->SendChangeCostMpView(EntSelf->WeaponComp->GetCurWeaponData().Get());
   };
 }
 
-void CEntityData::DeInit() { attribute->OnAddCurrentShield = attribute->OnMpCostUpdate = {}; }
+void CEntityData::DeInit() {
+  attribute->OnAddCurrentShield = attribute->OnAddMaxShield = attribute->OnMpCostUpdate = {};
+}
 
 void CEntityData::InitAttribute() {
   attribute = Make<CAttributeBase>(EntityID);

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <string>
+#include <utility>
 
 #include "battle/combat/attributes.h"
 #include "battle/world/hit.h"
@@ -81,6 +82,22 @@ struct IceElemExtraData {
   void Init(const std::vector<std::string>& argArr);  // the four values in this order
 };
 
+// What an entity has of a maximum, such as its energy, while weapons change the maximum. It keeps its share: 50 of 100
+// become 75 of 150.
+class KeptShare {
+ public:
+  // The maximum changes from `before` to `after`. Returns what the entity has then, instead of `current`, but not less
+  // than `least`.
+  int64_t Follow(int64_t current, int64_t before, int64_t after, int64_t least = 0);
+  void AddTo(StateHasher& hash) const;
+
+ private:
+  // Each result is computed from the first two, so roundings don't add up. With the old maximum, the entity has exactly
+  // what it had before.
+  int64_t first = 0, firstMax = 0;  // before the first of the changes
+  int64_t last = -1, lastMax = 0;   // after the last one; -1: there was none
+};
+
 // Adds the source's bonuses for an element to a change of HP, which is negative for damage. The name is "Att_Fire" or
 // another element; with any other name, only the bonus for all elements counts.
 FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange);
@@ -108,6 +125,11 @@ class CEntityData : public Object {
   void Attribute_HPPercent(int64_t value);      // heals by ten-thousandths of the maximum HP
   void Attribute_HPBasePercent(int64_t value);  // the same, but HP2HPAddPercent doesn't add to it
   void SendChangeHPView();                      // shows a hero's HP again
+
+  // --- what the entity has if the maximum of its HP, energy or shield changes. A larger maximum also gives it as much,
+  // unless a weapon brings that: see KeepShares
+  bool keepsShares = false;
+  KeptShare hpShare, energyShare, shieldShare;
 
   // In a larger team, monsters are stronger (team_strength.cpp). A second call takes account of friends who have left.
   void AddAttrOnTeamModle();
@@ -195,6 +217,7 @@ class CEntityData : public Object {
   void OnHPUpdate(int64_t before);  // the maximum before the change
   void OnMPMaxUpdate(int64_t before);
   void OnAddCurShield(int64_t value);
+  void OnAddMaxShield(int64_t value);
   void SendHeal(FP value);
   void SendMPView(int64_t change);
   void SendShieldView();
@@ -218,4 +241,18 @@ class CEntityData : public Object {
   std::unique_ptr<ExpData> exp_data;
   std::map<GameBattleElementEnum, int> mBuffAttrList;  // how often AddElement() was called for each element
   TimerSystem* mTimerSys = nullptr;
+};
+
+// While this exists, the hero keeps his share of the maximum HP, energy and shield when they change. For the bonuses of
+// weapons: if he also got as much as they add, each change of weapons would heal him.
+class KeepShares {
+ public:
+  explicit KeepShares(CEntityData& hero) : hero(hero), before(std::exchange(hero.keepsShares, true)) {}
+  ~KeepShares() { hero.keepsShares = before; }
+  KeepShares(const KeepShares&) = delete;
+  KeepShares& operator=(const KeepShares&) = delete;
+
+ private:
+  CEntityData& hero;
+  bool before;
 };

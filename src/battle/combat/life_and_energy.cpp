@@ -19,18 +19,34 @@ int64_t CEntityData::GetMPValueMax() const { return attribute->GetMPBase(); }
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
 // If the maximum rises, the current value rises by the same amount. If it sinks, the current value is limited to it.
-static void AdjustToNewMax(int64_t& current, int64_t& max, int64_t before, int64_t after) {
-  max = after;
-  current = after > before ? current + after - before : std::min(current, after);
+static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after) {
+  return after > before ? current + after - before : std::min(current, after);
+}
+
+// Rounds up if the maximum has risen, and down if it has sunk. So a player can't gain by changing weapons between his
+// shots.
+int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_t least) {
+  const bool isAsItWas = current == last && before == lastMax;  // nothing but weapons has changed it since
+  if (!isAsItWas) first = current, firstMax = before;
+  if (firstMax <= 0 || after <= 0) first = 0;  // nothing is left, also if the maximum rises again
+  const FP share = first > 0 ? Quotient(Int128(first) * after, firstMax) : FP(0);
+  last = std::max<int64_t>(after > firstMax ? share.Ceil() : share.Floor(), least);
+  lastMax = after;
+  return last;
 }
 
 void CEntityData::OnHPUpdate(int64_t before) {
-  AdjustToNewMax(CurrentHP, MaxHP, before, std::max<int64_t>(GetHpMaxValue(), 1));
+  const int64_t after = GetHpMaxValue(), least = std::min<int64_t>(CurrentHP, 1);  // no weapon kills its hero
+  MaxHP = std::max<int64_t>(after, 1);
+  CurrentHP = keepsShares ? hpShare.Follow(CurrentHP, before, after, least) : AdjustToNewMax(CurrentHP, before, MaxHP);
   EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
+  if (keepsShares) SendChangeHPView();
 }
 
 void CEntityData::OnMPMaxUpdate(int64_t before) {
-  AdjustToNewMax(CurrentMP, MpMax, before, std::max<int64_t>(GetMPValueMax(), 1));
+  const int64_t after = GetMPValueMax();
+  MpMax = std::max<int64_t>(after, 1);
+  CurrentMP = keepsShares ? energyShare.Follow(CurrentMP, before, after) : AdjustToNewMax(CurrentMP, before, MpMax);
   EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
 }
 

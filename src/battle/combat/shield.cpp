@@ -55,6 +55,13 @@ void CEntityData::OnAddCurShield(int64_t value) {
   SendShieldView();
 }
 
+// The maximum has risen by the value.
+void CEntityData::OnAddMaxShield(int64_t value) {
+  if (!keepsShares) return OnAddCurShield(value);
+  CurrentShield = int(shieldShare.Follow(CurrentShield, GetMaxShield() - value, GetMaxShield()));
+  SendShieldView();
+}
+
 // --- over-shield: each heal beyond the maximum HP adds a layer, and each layer stops a hit
 
 // duration: ms; 0: until the caller ends the effect.

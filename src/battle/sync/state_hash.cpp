@@ -69,12 +69,17 @@ void BaseEntity::AddTo(StateHasher& hash) const {
   if (Body()) hash(Body()->Layer(), Body()->IsInWorld());
 }
 
+void KeptShare::AddTo(StateHasher& hash) const {
+  if (last >= 0) hash(first, firstMax);  // only for heroes with such weapons
+}
+
 void Entity::AddTo(StateHasher& hash) const {
   BaseEntity::AddTo(hash);
   if (!DataEntity) return;
   const CEntityData& data = *DataEntity;
   hash(data.CurrentHP, data.CurrentMP, data.CurrentShield, data.CurOverShieldNum, data.DizzyCount,
        data.InvincibleCount);
+  for (const KeptShare* const share : {&data.hpShare, &data.energyShare, &data.shieldShare}) share->AddTo(hash);
   if (data.attribute) Add(hash, *data.attribute);
   if (AnimComp && AnimComp->AniFSMMachine) hash(AnimComp->AniFSMMachine->CurStateNumber());
   for (const auto& controller : _AttackList) controller->AddTo(hash);  // only CBuffMgr adds something

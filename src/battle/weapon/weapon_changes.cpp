@@ -112,7 +112,7 @@ bool CWeaponComp::Replace2NewWeapon(int oldUID, int newID) {
   fresh->IsInherited = old->IsInherited;
   NotifyLost(*old);
   // The new weapon has the part before it gets into the hero's hand, so its button shows the part. The old one keeps
-  // it, too, until Deactivate() ends the part's buff. Then the hero doesn't keep HP that he had from the buff.
+  // it, too, so that Deactivate() ends the part's buff.
   if (old->Part->IsInstall) fresh->InstallWeaponPart(old->Part->PartId);
   OnSelected(Replace(old, fresh));
   return true;
@@ -156,22 +156,10 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   ClearHitInfos(weapon);
   RemoveHurtingAreas(weapon);
 
-  CEntityData& data = *EntSelf->DataEntity;
-  const int64_t maxHP = data.MaxHP, hp = data.CurrentHP, maxEnergy = data.MpMax, energy = data.CurrentMP;
+  const KeepShares keepShares(*EntSelf->DataEntity);
   TakeSkillsBack(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
-
-  // If the weapon's skills and part had raised the hero's largest HP and energy, they had also given him as much HP and
-  // energy. He loses both again; otherwise each change of weapons would heal him. He keeps at least 1 HP.
-  const int64_t lostMaxHP = maxHP - data.MaxHP, lostMaxEnergy = maxEnergy - data.MpMax;
-  if (lostMaxEnergy > 0) {
-    const int64_t left = energy - lostMaxEnergy;
-    data.ChangeMPValue(data.CurrentMP - left);  // subtracts this: `left` remains, or 0
-  }
-  if (lostMaxHP <= 0 || hp <= 1) return;
-  data.CurrentHP = std::max<int64_t>(hp - lostMaxHP, 1);
-  data.SendChangeHPView();
 }
 
 // --- what follows a change
@@ -220,7 +208,10 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   if (old && old != weapon) Deactivate(*old);  // before the new one gives its buff: both may have the same part
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   const bool wasMainWeapon = weapon && std::exchange(weapon->IsMainWeapon, true);
-  if (weapon && !wasMainWeapon) weapon->OnWeaponBeMainUse();
+  if (weapon && !wasMainWeapon) {
+    const KeepShares keepShares(*EntSelf->DataEntity);
+    weapon->OnWeaponBeMainUse();
+  }
 
   // How he holds it, and how fast he attacks.
   ChangeAnims(weapon);
@@ -322,6 +313,7 @@ void CWeaponComp::ResetCharge(CarriedWeapon& weapon, bool pickOnMap) {
 // Gives the hero the weapon's passive skills. SkillList has only those that he didn't know before: they go with the
 // weapon.
 void CWeaponComp::GiveSkills(CarriedWeapon& weapon) {
+  const KeepShares keepShares(*EntSelf->DataEntity);
   const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
   for (const int skill : weapon.GetAddSkills()) {
     if (knows(skill)) continue;

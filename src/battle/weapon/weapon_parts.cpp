@@ -1,6 +1,7 @@
 // A part that a weapon carries, such as a scope: which ones fit, and the buff that it gives the hero.
 #include "battle/weapon/weapon_parts.h"
 
+#include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/random_mgr.h"
@@ -114,6 +115,7 @@ WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const CarriedWeapon* weapo
 
 WeaponPartErr CWeaponComp::InstallWeaponPart(CarriedWeapon* weaponData, int partId) {
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
+  const KeepShares keepShares(*EntSelf->DataEntity);
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
   constexpr int partSound = 20023;

@@ -97,6 +97,21 @@ TEST_F(WeaponPartsTest, ChangingWeaponsDoesNotHealByAPart) {
   EXPECT_EQ(Hero().HPMaxValue(), maxHP + 20);
 }
 
+// The hero puts a weapon down, and its part falls beside it. Then he takes both again.
+TEST_F(WeaponPartsTest, TakingAWeaponAndItsPartAgainDoesNotHeal) {
+  const int gun = AddGunWithPartSlot(), other = AddGun();
+  Pick(AddGun());
+  Pick(gun);
+  InstallPart(charm);
+  Hero().SetHPValue(40);
+  for (int i = 0; i < 4; ++i) {
+    Pick(other);
+    Pick(gun);
+    InstallPart(charm);
+  }
+  EXPECT_EQ(Hero().HPValue(), 40);
+}
+
 TEST_F(WeaponPartsTest, AWeaponThatIsReplacedDropsItsPart) {
   const int first = AddGunWithPartSlot(), second = AddGun(), third = AddGun();
   Pick(second);

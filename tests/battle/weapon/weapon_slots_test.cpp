@@ -150,9 +150,8 @@ TEST_F(WeaponSlotsTest, ADamagingAreaComesBackWhenTheHeroIsRevived) {
 // --- what the hero has from a weapon
 
 constexpr int passiveSkill = 2901;
-std::string PassiveSkillRow(std::string_view attributes) {
-  return TableRow("Skill_skill",
-                  {{"iID", passiveSkill}, {"iSkillID", passiveSkill}, {"iSkillType", 1}, {"sAttributes", attributes}});
+std::string PassiveSkillRow(std::string_view attributes, int id = passiveSkill) {
+  return TableRow("Skill_skill", {{"iID", id}, {"iSkillID", id}, {"iSkillType", 1}, {"sAttributes", attributes}});
 }
 
 // A hero with a gun in his hand. His other weapon is a wand that brings a skill.
@@ -184,35 +183,97 @@ TEST_F(WandTest, LeavesTheSkillToAHeroWhoHasLearntIt) {
   }
 }
 
-// A hero who gets larger limits for HP and energy gets as much HP and energy. If he kept them, each change of weapons
-// would heal him.
-TEST_F(WeaponSlotsTest, ChangingWeaponsGivesNeitherHpNorEnergy) {
-  AddToSampleGame(PassiveSkillRow("HPMax + 20|MPValueMax + 30"));
-  const int gun = AddGun(), amulet = AddGun({{"sAddSkills", passiveSkill}});
-  Pick(gun);
-  const int64_t maxHP = Hero().HPMaxValue();
-  Pick(amulet);
-  Hero().SetHPValue(40);
-  SetEnergy(50);
-  Weapons().ChangeWeapon();
-  EXPECT_EQ(Hero().HPMaxValue(), maxHP);
-  EXPECT_EQ(Hero().HPValue(), 40 - 20);
-  EXPECT_EQ(Energy(), 50 - 30);
-  Weapons().ChangeWeapon();
-  EXPECT_EQ(Hero().HPValue(), 40);
-  EXPECT_EQ(Energy(), 50);
+// --- weapons that raise the hero's limits. He keeps his share of them. If he also got as much as is added, two presses
+// of the weapon button would heal him, again and again
+
+struct LimitsTest : HeroWeaponsTest {
+  using Values = std::array<int64_t, 3>;  // HP, energy, shield
+  Values Read() { return {Hero().HPValue(), Energy(), Hero().DataEntity->CurrentShield}; }
+  void Set(const Values& values) {
+    const auto [hp, energy, shield] = values;
+    Hero().SetHPValue(hp);
+    SetEnergy(energy);
+    Hero().DataEntity->CurrentShield = int(shield);
+  }
+  void SetLimits(const Values& limits) {
+    const auto [hp, energy, shield] = limits;
+    const CEntityData& data = *Hero().DataEntity;
+    ChangeAttribute(Hero(), "HPMax", hp - data.MaxHP);
+    ChangeAttribute(Hero(), "MPValueMax", energy - data.MpMax);
+    ChangeAttribute(Hero(), "ShieldMax", shield - data.GetMaxShield());
+  }
+  // A gun whose skill changes the hero's attributes while it is in use.
+  int AddAmulet(std::string_view attributes, TableCells cells = {}) {
+    const int skill = nextSkill++;
+    AddToSampleGame(PassiveSkillRow(attributes, skill));
+    cells.emplace_back("sAddSkills", skill);
+    return AddGun(cells);
+  }
+
+ private:
+  int nextSkill = passiveSkill;
+};
+
+TEST_F(LimitsTest, AHeroKeepsHisShareWhenHeChangesWeapons) {
+  SetLimits({100, 200, 10});
+  Pick(AddAmulet("HPMax + 50|MPValueMax + 100|ShieldMax + 5"));
+  Pick(AddGun());
+  const struct {
+    Values withGun, withAmulet;
+  } cases[] = {{{100, 200, 10}, {150, 300, 15}},
+               {{40, 100, 4}, {60, 150, 6}},
+               {{1, 1, 1}, {2, 2, 2}},  // 1.5 are rounded up
+               {{0, 0, 0}, {0, 0, 0}}};
+  for (const auto& [withGun, withAmulet] : cases) {
+    SCOPED_TRACE(withGun[0]);
+    Set(withGun);
+    Weapons().ChangeWeapon();
+    EXPECT_EQ(Read(), withAmulet);
+    Weapons().ChangeWeapon();
+    EXPECT_EQ(Read(), withGun);
+  }
 }
 
-TEST_F(WeaponSlotsTest, AHeroSurvivesTheLossOfAWeaponThatGaveHimMoreHpThanHeHas) {
-  AddToSampleGame(PassiveSkillRow("HPMax + 20|MPValueMax + 30"));
-  const int gun = AddGun(), amulet = AddGun({{"sAddSkills", passiveSkill}});
-  Pick(gun);
-  Pick(amulet);
-  Hero().SetHPValue(5);
-  SetEnergy(5);
+TEST_F(LimitsTest, AHeroSurvivesAWeaponThatLowersHisHp) {
+  SetLimits({100, 200, 10});
+  Pick(AddGun());
+  Pick(AddAmulet("HPMax + 50|MPValueMax + 100|ShieldMax + 5"));
+  Set({1, 1, 1});
   Weapons().ChangeWeapon();
-  EXPECT_EQ(Hero().HPValue(), 1);
-  EXPECT_EQ(Energy(), 0);
+  EXPECT_EQ(Read(), (Values{1, 0, 0}));  // two thirds, rounded down, but at least 1 HP
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(Read(), (Values{1, 1, 1}));
+}
+
+TEST_F(LimitsTest, AHeroWithoutEnergyOrShieldHasNoShareOfThem) {
+  SetLimits({500'000, 0, 0});
+  Pick(AddGun());
+  Pick(AddAmulet("HPMax + 500000|MPValueMax + 100|ShieldMax + 5"));
+  EXPECT_EQ(Read(), (Values{1'000'000, 0, 0}));
+  Set({750'000, 100, 5});
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(Read(), (Values{375'000, 0, 0}));
+  Weapons().ChangeWeapon();
+  EXPECT_EQ(Read(), (Values{750'000, 0, 0}));
+}
+
+// Each of the two weapons has a skill, and also brings a secondary weapon with one. So the bonuses end in another order
+// than they began. If each change rounded anew, the hero would lose all in this test.
+TEST_F(LimitsTest, AnyNumberOfChangesLeavesTheHeroWhatHeHad) {
+  SetLimits({57, 57, 57});
+  const auto addBringer = [&](std::string_view own, std::string_view ofSecondary) {
+    return AddAmulet(own, {{"iSecondaryWeaponID", AddAmulet(ofSecondary)}});
+  };
+  Pick(addBringer("HPMax + 55|MPValueMax + 55|ShieldMax + 55", "HPMax% + 30|MPValueMax + 80|ShieldMax + 80"));
+  Pick(addBringer("HPMax% + 10|MPValueMax + 7|ShieldMax + 7", "HPMax + 57|MPValueMax + 57|ShieldMax + 57"));
+  for (const int slot : {0, 1}) {
+    Weapons().ChangeWeapon(slot);
+    for (const Values& values : {Values{1, 1, 1}, Values{37, 38, 39}}) {
+      Set(values);
+      for (int press = 0; press < 1000; ++press) Weapons().ChangeWeapon();
+      EXPECT_EQ(Read(), values) << slot;
+    }
+  }
 }
 
 // --- the weapons at the start
