@@ -107,6 +107,25 @@ TEST_F(WeaponChargeTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
   EXPECT_TRUE(area->IsDisposed());
 }
 
+// Some weapons make their hero stronger while they charge, or the longer they fire. If he also got the HP that they add
+// to his maximum, each attack would heal him.
+TEST_F(WeaponChargeTest, AnAttackThatRaisesTheMaximumHpDoesNotHeal) {
+  const int64_t maxHP = Hero().HPMaxValue();
+  const int charging = AddChargingGun(3, {{"iCumulate", 1}, {"sXuliAttr", "HPMax + 100"}});
+  const int growing =
+      AddGun({{"sAddAttrPerSec", "HPMax + 100"}, {"iAddAttrInterval", 300}, {"iAddAttrMaxTime", 2000}});  // ms
+  for (const int gun : {charging, growing}) {
+    SCOPED_TRACE(gun);
+    Pick(gun);
+    Hero().SetHPValue(60);
+    HoldTrigger(1s);
+    EXPECT_GT(Hero().HPMaxValue(), maxHP);
+    run.Step(2s);
+    EXPECT_EQ(Hero().HPMaxValue(), maxHP);
+    EXPECT_EQ(Hero().HPValue(), 60);
+  }
+}
+
 // Some skills charge by themselves, without a trigger, in the time that the hero's weapon needs for its charge.
 TEST_F(WeaponChargeTest, ASkillChargesInTheChargeTimeOfTheWeapon) {
   const auto full = Make<EventCount>(Hero(), EntityEvent::CumulateFull);
