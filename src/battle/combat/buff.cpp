@@ -1,6 +1,7 @@
 #include "battle/combat/buff.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/entity.h"
@@ -53,6 +54,7 @@ void CBuffEffect::Initialize(Entity& target, Entity* source, std::vector<FP> num
   owner = &target;
   giver = Ref<Entity>(source);
   args = std::move(numbers);
+  isFromWeapon = owner->DataEntity->keepsShares;
   const bool isFromOwnHero = source ? source->IsSelf : owner->IsSelf;
   if (std::ranges::count(achievementBuffs, BuffID) && isFromOwnHero && owner->HPValue() < owner->HPMaxValue()) {
     X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_BUFF_RECOVER, 1);
@@ -344,6 +346,10 @@ void CBuffEffect::RenewEffects(Intervals intervals) {
 
 void CBuffEffect::Dispose() {
   if (std::exchange(isDisposed, true)) return;
+  // If a weapon has raised the owner's maximum HP by this buff, the owner has kept his share of them. So he keeps it
+  // now, too, even if the weapon is still in his hand. Otherwise he would be healed each time he takes the weapon.
+  std::optional<KeepShares> keepShares;
+  if (isFromWeapon) keepShares.emplace(*owner->DataEntity);
   for (auto* const changes : {&attributeChanges, &levelChanges})
     owner->DataEntity->ApplyOrRevert(std::exchange(*changes, {}), CEntityData::revert);
   EndStun();

@@ -103,7 +103,8 @@ class CBuffEffect : public Object {
   std::shared_ptr<BuffFormuModifier> modifier;  // null: the row's own effects
   bool isFinished = false;                      // its time is over
   bool isDisposed = false;
-  bool isStunning = false;  // this buff counts in the owner's DizzyCount
+  bool isStunning = false;    // this buff counts in the owner's DizzyCount
+  bool isFromWeapon = false;  // the owner's weapon has brought the buff
   BuffLevelData levels;
   int level = 0;
   std::vector<HpEffect> repeatedEffects;

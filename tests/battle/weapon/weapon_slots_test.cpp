@@ -257,6 +257,26 @@ TEST_F(LimitsTest, AHeroWithoutEnergyOrShieldHasNoShareOfThem) {
   EXPECT_EQ(Read(), (Values{750'000, 0, 0}));
 }
 
+// The skill of a weapon may give the hero a buff that ends before he lays the weapon down.
+TEST_F(LimitsTest, ABuffOfAWeaponDoesNotHealIfItEndsByItself) {
+  constexpr int buff = 9101;
+  SetLimits({100, 200, 10});
+  AddToSampleGame(
+      TableRow("Buff_alone", {{"iID", buff}, {"iBuffID", buff}, {"sAttributes", "HPMax + 50"}, {"iTime", 500}}) +
+      TableRow("Skill_skill",
+               {{"iID", passiveSkill}, {"iSkillID", passiveSkill}, {"iSkillType", 1}, {"sBuffs", buff}}));
+  Pick(AddGun({{"sAddSkills", passiveSkill}}));
+  Pick(AddGun());
+  Set({40, 100, 5});
+  for (int i = 0; i < 3; ++i) {
+    Weapons().ChangeWeapon();
+    EXPECT_EQ(Read(), (Values{60, 100, 5}));
+    run.Step(600ms);
+    EXPECT_EQ(Read(), (Values{40, 100, 5}));
+    Weapons().ChangeWeapon();
+  }
+}
+
 // Each of the two weapons has a skill, and also brings a secondary weapon with one. So the bonuses end in another order
 // than they began. If each change rounded anew, the hero would lose all in this test.
 TEST_F(LimitsTest, AnyNumberOfChangesLeavesTheHeroWhatHeHad) {
