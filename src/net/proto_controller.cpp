@@ -92,8 +92,11 @@ void ProtoController::TrackedRequest::Send() {
   // A player who is logged in may enter the game again on the same connection. Until that has succeeded, his other
   // requests are queued.
   if (IsEnterGame(id)) enteredConnection = -1;
-  // If the player presses again, the new login also gets the late reply to the last one.
-  if (IsLogin(id)) repetitions = int(std::erase_if(pending, [](const auto& last) { return IsLogin(last->id); }));
+  // If the player presses again, the new login also gets the late replies to the earlier ones.
+  if (IsLogin(id)) {
+    const auto isLogin = [](const auto& request) { return IsLogin(request->id); };
+    for (const auto& last : ExtractIf(pending, isLogin)) repetitions += last->repetitions + 1;
+  }
   sendMsg(id, request);
   connectionNumber = QVNetwork::Instance()->ConnectionNumber();  // sendMsg may have begun a new one
   pending.emplace_back(this);

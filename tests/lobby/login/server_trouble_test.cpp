@@ -192,33 +192,39 @@ TEST_F(ServerTrouble, ALateLoginIsIgnoredIfThePlayerIsTypingAnotherAccount) {
   EXPECT_FALSE(Login_Module::GetModule().GetModuleData()._loginRsp);
 }
 
-// The server still works on the first login when the player presses again, and refuses the second one.
-TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOne) {
+// The player presses three times, and the server still works on the first login. It refuses the others, at once or when
+// it comes to them.
+TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOnes) {
   for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
-    SCOPED_TRACE(errorCode);
-    Weak<LobbyClient> firstSender;
-    server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) {
-      if (firstSender) return client.Refuse(E_MSG_ID_LOGIN_BY_NAME, errorCode);
-      firstSender = &client;
-    });
-    hand.Press(loginButton);
-    RunSeconds(121);
-    for (int presses = 0; presses < 3; ++presses) {
-      hand.Press(loginButton);
-      RunSeconds(1);
-      EXPECT_FALSE(IsOpen(WindowID_Logging));  // he reads that the server is busy
+    for (const bool refusesAtOnce : {true, false}) {
+      SCOPED_TRACE(testing::Message() << errorCode << (refusesAtOnce ? " at once" : " late"));
+      Weak<LobbyClient> sender;
+      server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) {
+        const bool isFirst = !sender;
+        sender = &client;
+        if (refusesAtOnce && !isFirst) client.Refuse(E_MSG_ID_LOGIN_BY_NAME, errorCode);
+      });
+      for (int presses = 1; presses <= 3; ++presses) {
+        hand.Press(loginButton);
+        const bool isRefused = refusesAtOnce && presses > 1;
+        RunSeconds(isRefused ? 1 : 121);
+        EXPECT_FALSE(IsOpen(WindowID_Logging));  // he may press again
+      }
+      if (!refusesAtOnce) {
+        for (int refusals = 0; refusals < 2; ++refusals) sender->Refuse(E_MSG_ID_LOGIN_BY_NAME, errorCode);
+      }
+      TMsgResLogin reply;
+      reply.uUin = account.uin;
+      reply.sOpenID = account.openId;
+      reply.stTokenInfo = Make<TTokenInfo>();
+      reply.stTokenInfo->sAccessToken = Format("token{0}", account.uin);  // as the server makes them
+      sender->SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
+      RunSeconds(2);
+      EXPECT_TRUE(Login_Control::IsLogined);
+      Login_Module::GetModule().LogOut();
+      RunSeconds(2);
+      hand.Press(okButton);  // closes the message that he was logged out
     }
-    TMsgResLogin reply;
-    reply.uUin = account.uin;
-    reply.sOpenID = account.openId;
-    reply.stTokenInfo = Make<TTokenInfo>();
-    reply.stTokenInfo->sAccessToken = Format("token{0}", account.uin);  // as the server makes them
-    firstSender->SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
-    RunSeconds(2);
-    EXPECT_TRUE(Login_Control::IsLogined);
-    Login_Module::GetModule().LogOut();
-    RunSeconds(2);
-    hand.Press(okButton);  // closes the message that he was logged out
   }
 }
 
