@@ -42,6 +42,9 @@ void ProtoController::sendMsg(E_MSG_ID id, Ref<TarsStruct> record) {
 // Seconds until a request ends without a reply. SendRequest() tells what happens after loginTimeout.
 static constexpr double requestTimeout = 75, loginTimeout = 120;
 
+// s, until an entry into the game is sent again. Later pauses are longer.
+static constexpr double firstEntryPause = 30;
+
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
 static bool IsLogin(E_MSG_ID id) {
   using enum E_MSG_ID;
@@ -221,6 +224,11 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   if (isServerBusy && request->repetitions > 0 && IsAccountRequest(id)) {  // but may still work on the first request
     --request->repetitions;
     if (IsLogin(id)) request->CallOwner(reply);  // the player reads why, and may press again
+    // The server may also have lost the first entry, and then the player stands in no queue. So that he is in soon
+    // after the server has recovered, the next entry follows in 60 s, as after the first repetition. Meanwhile,
+    // WaitForEntry() tells him that the server is busy.
+    if (IsEnterGame(id) && errorCode == E_SVR_RET_LOGIN_OVERLOAD)
+      request->ageSeconds = request->repeatedAtAge = firstEntryPause;
     return true;
   }
   AdaptToServer(id);
@@ -326,10 +334,10 @@ void ProtoController::AdvanceTimeouts(double seconds, double silentSeconds) {
 // The server may have lost the entry, so it is sent again. But a full server may put each new one at the end of its
 // queue, so the pauses grow. And a server that has sent nothing since the last one hasn't come to that one yet.
 void ProtoController::WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds) {
-  constexpr double firstPause = 30, longestPause = 180, tipInterval = 50;  // s
+  constexpr double longestPause = 180, tipInterval = 50;  // s
   const double age = entry.ageSeconds, sinceSent = age - entry.repeatedAtAge;
   if (int(age / tipInterval) > int((age - seconds) / tipInterval)) ProtoErrorTip::ShowTips(E_SVR_RET_LOGIN_OVERLOAD);
-  if (sinceSent < std::min(firstPause + entry.repeatedAtAge, longestPause) || silentSeconds >= sinceSent) return;
+  if (sinceSent < std::min(firstEntryPause + entry.repeatedAtAge, longestPause) || silentSeconds >= sinceSent) return;
   entry.repeatedAtAge = age;
   ++entry.repetitions;
   sendMsg(entry.id, entry.request);

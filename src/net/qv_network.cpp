@@ -251,6 +251,7 @@ void QVNetwork::Update() {
 // - A server may also have forgotten the player, and still reply to hellos. So it is left after 11 minutes.
 // - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
+// - If an overloaded server refuses an entry that was sent again, the next one follows after 60 s.
 // - At all other times, something has to come within ReplyTimeout() while a request is pending, and every 90 s anyway.
 // Then NetworkStateHandler connects again, or asks the player. After many connections, freeAttempts causes a pause.
 void QVNetwork::CheckConnection() {

@@ -36,6 +36,11 @@ struct ServerTrouble : LoginTest {
     while (!account.client && Now() < start + hour) PlayFor(0.5);
     return Now() - start;
   }
+  // The tips since the last call that tell the player that the server is busy. Needs a Recorder.
+  static int CountBusyTips() {
+    const auto isBusy = [](const std::string& line) { return line.starts_with("tip 服务器繁忙"); };  // "is busy"
+    return int(std::ranges::count_if(Recorder::Take(), isBusy));
+  }
   LobbyAccount& account = RegisterPlayer();
 };
 
@@ -56,8 +61,7 @@ TEST_F(ServerTrouble, ThePlayerReturnsOnOneConnectionIfTheServerIsFull) {
   double waitedSeconds = 0;
   EXPECT_EQ(CountConnections([&] { waitedSeconds = SecondsUntilIn(); }), 1);
   EXPECT_LE(waitedSeconds, 401);
-  const auto isBusy = [](const std::string& line) { return line.starts_with("tip 服务器繁忙"); };  // "is busy"
-  EXPECT_EQ(std::ranges::count_if(Recorder::Take(), isBusy), int(waitedSeconds / 50));
+  EXPECT_EQ(CountBusyTips(), int(waitedSeconds / 50));
 }
 
 // --- hung: it accepts connections, but nothing comes from there
@@ -130,17 +134,40 @@ TEST_F(ServerTrouble, TheElevenMinutesAreTheSameAfterTheServerHasHung) {
 
 // --- lost requests. The client repeats an entry, and the player a login
 
-TEST_F(ServerTrouble, AnEntryIsSentAgainAfterGrowingPauses) {
-  LogIn();
-  std::vector<double> times;  // s, since the first entry
+struct LostEntries : ServerTrouble {
+  // The player is logged in, and loses his connection. The server loses all his entries, except that it refuses those
+  // from the second one to the one with this number.
+  void ReturnInVain(int lastRefused = 0) {
+    LogIn();
+    server.On(E_MSG_ID_ENTER_GAME, [this, lastRefused](LobbyClient& client, const TMsgReqEnterGame&) {
+      if (times.empty()) start = Now();
+      times.push_back(Now() - start);
+      const int number = int(times.size());
+      if (number > 1 && number <= lastRefused) client.Refuse(E_MSG_ID_ENTER_GAME, E_SVR_RET_LOGIN_OVERLOAD);
+    });
+    server.DisconnectAll();
+  }
+  std::vector<double> times;  // of the entries, in s since the first one
   double start = 0;
-  server.On(E_MSG_ID_ENTER_GAME, [&](LobbyClient&, const TMsgReqEnterGame&) {
-    if (times.empty()) start = Now();
-    times.push_back(Now() - start);
-  });
-  server.DisconnectAll();
+};
+
+TEST_F(LostEntries, AreSentAgainAfterGrowingPauses) {
+  ReturnInVain();
   RunSeconds(590);
   EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 30, 90, 210, 390, 570}));
+}
+
+// The server has lost the first entry, so the player stands in no queue. He has to be in soon after the server has
+// stopped refusing.
+TEST_F(LostEntries, AreSentAgainWithinAMinuteAfterARefusal) {
+  const auto recorder = Make<Recorder>();
+  constexpr int lastRefused = 5;
+  ReturnInVain(lastRefused);
+  RunSeconds(265);
+  EXPECT_EQ(CountBusyTips(), 4);  // one for each refusal
+  RunSeconds(325);
+  // The last refusal comes after 210 s. Then the pauses grow again.
+  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 30, 90, 150, 210, 270, 390, 570}));
 }
 
 // If the client repeated a login, a wrong password would count twice, and a guest would get two accounts.
