@@ -43,7 +43,8 @@ void Mail_Module::SendGetMailListReq() {
 Routine Mail_Module::RefreshPeriodically() {
   constexpr double pause = 30;  // s
   for (;;) {
-    SendGetMailListReq();
+    // While the player stands in the server's queue, requests wait for his entry. One of these is enough.
+    if (!ProtoController::IsPending(E_MSG_ID_GET_MAIL_LIST)) SendGetMailListReq();
     co_await Seconds(pause);
   }
 }

@@ -335,6 +335,20 @@ TEST_F(EntryTest, RequestsTheTownsDataOnceFromASlowServer) {
   }
 }
 
+// The town requests the mails every 30 s. While the player stands in the server's queue, all requests wait for his
+// entry.
+TEST_F(EntryTest, QueuesOneRequestForTheMailsDuringTenMinutesInTheServersQueue) {
+  server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
+  server.DisconnectAll();
+  RunSeconds(560);
+  AcceptEntries();  // the client sends the entry again after 570 s
+  const auto recorder = Make<Recorder>();
+  EXPECT_TRUE(RunUntil([this] { return entries == 1; }));
+  RunFrames();  // all queued requests are sent now
+  // One was queued, and the client requests all lists after each entry.
+  EXPECT_EQ(std::ranges::count(Recorder::Take(), "sends TMsgReqGetMailList"), 2);
+}
+
 // --- a second device
 
 // The sample server ignores late entries from older connections. This entry isn't late, although the player's device
