@@ -171,11 +171,12 @@ TEST_F(LostEntries, AreSentAgainWithinAMinuteAfterARefusal) {
 }
 
 // If the client repeated a login, a wrong password would count twice, and a guest would get two accounts.
-TEST_F(ServerTrouble, OnlyThePlayerSendsALoginAgain) {
-  for (const char* const button : {loginButton, guestButton}) {
+TEST_F(ServerTrouble, OnlyThePlayerSendsALoginOrARegistrationAgain) {
+  for (const char* const button : {registerButton, guestButton, loginButton}) {
     SCOPED_TRACE(button);
     int requests = 0;
     server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient&, const TMsgReqLoginByName&) { ++requests; });
+    server.On(E_MSG_ID_REGISTRY_BY_NAME, [&](LobbyClient&, const TMsgRegistryByName&) { ++requests; });
     server.On(E_MSG_ID_REGISTRY_BY_TOURIST, [&](LobbyClient&, const TMsgRegistryByTourist&) { ++requests; });
     hand.Press(button);
     RunSeconds(115);
