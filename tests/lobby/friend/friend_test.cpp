@@ -153,8 +153,15 @@ struct FriendPagesTest : LobbyTest {
     constexpr int64_t firstId = 1000;
     for (int64_t id = firstId; id < firstId + int64_t(count); ++id) MakeFriends(server, player, id);
   }
+  // False while the player has to enter the game again.
+  static bool IsSecondPagePending() {
+    return ProtoController::IsReplyExpected([](E_MSG_ID, const TarsStruct& request) {
+      const auto* const page = dynamic_cast<const TMsgReqGetFriendList*>(&request);
+      return page && page->nBeginPage == 2;
+    });
+  }
   static constexpr int64_t notLoggedIn = 0;
-  static constexpr std::size_t count = 45, pageSize = 20;
+  static constexpr std::size_t count = 45;
   Friend_Module& module = Friend_Module::GetModule();
   const Records<TSimpleProfile>& friends = module.GetModuleData().friendList;
 };
@@ -164,9 +171,9 @@ struct FriendPagesTest : LobbyTest {
 TEST_F(FriendPagesTest, AreAllKnownAfterTheConnectionBrokeTwiceBeforeTheSecondPageCame) {
   module.Refresh();
   for (int loss = 1; loss <= 2; ++loss) {
-    ASSERT_TRUE(RunUntil([&] { return friends.size() == pageSize; }));
-    server.DisconnectAll();  // the request for the second page is lost
-    module.GetModuleData().friendList.clear();
+    ASSERT_TRUE(RunUntil(IsSecondPagePending));
+    server.DisconnectAll();
+    ASSERT_TRUE(RunUntil([] { return !NetWorkMgr::IsConnected(); }));  // the client has noticed it
   }
   RunSeconds(10);
   EXPECT_EQ(friends.size(), count);
