@@ -11,9 +11,11 @@
 #include "config/tables/skills.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/features.h"
+#include "lobby/real_name/real_name_module.h"
 #include "lobby/reward/game_over_module.h"
 #include "lobby/services/ads.h"
 #include "platform/services/services.h"
+#include "proto/account.h"
 #include "run/event_npc_panel.h"
 #include "run/game_over.h"
 #include "run/game_pause.h"
@@ -60,6 +62,11 @@ struct RunEndTest : LobbyTest {
   }
   void ExpectBlocked(const char* button) {  // it is there, but something covers it
     EXPECT_THAT([&] { hand.Press(button); }, testing::ThrowsMessage<Failure>(testing::HasSubstr("lies behind")));
+  }
+  bool PassesFrames() {  // false: the battle, or the town, is paused
+    const int frameBefore = WorldMgr::Get()->CurTick;
+    RunSeconds(1);
+    return WorldMgr::Get()->CurTick > frameBefore;
   }
   Ref<BaseEntity> PutMerchant() {
     CRoomInstance& room = *CMapMgr::Get()->GetCurRoomInstance();
@@ -250,17 +257,56 @@ TEST_F(RunEndTest, ALostBattleServerHasNoEffectWhenTheRunIsOver) {
 
 // The question comes at any moment, also in a fight, and covers all buttons.
 TEST_F(RunEndTest, StandsStillWhileThePlayerIsAskedToConnectAgain) {
-  const auto passesFrames = [&] {
-    const int frameBefore = WorldMgr::Get()->CurTick;
-    RunSeconds(1);
-    return WorldMgr::Get()->CurTick > frameBefore;
-  };
   server.Close();
   ASSERT_TRUE(RunUntil([] { return IsOpen(PanelType::WindowID_CommonPopPanel); }));
-  EXPECT_FALSE(passesFrames());
+  EXPECT_FALSE(PassesFrames());
   server.Open();
   hand.Press(ok);
-  EXPECT_TRUE(passesFrames());
+  EXPECT_TRUE(PassesFrames());
+}
+
+// These windows come at any moment, too.
+TEST_F(RunEndTest, StandsStillWhileThePlayerReadsANoticeOrProvesHisName) {
+  const auto notice = Make<TMsgNotifyAnti>();  // the player's age isn't known, and he may play for 100 s more
+  notice->iType = RealName_Module::MayContinue;
+  notice->iTips = 10001;  // a text in DT_Global
+  notice->lLeftTime = 100;
+  server.Push(Login_Module::Uin, E_MSG_ID::E_MSG_ID_PUSH_MSG_ANTI, *notice);
+  EXPECT_TRUE(PassesFrames());
+  RunSeconds(10);  // then the notice opens
+  EXPECT_FALSE(PassesFrames());
+  hand.Press("前往认证");  // "go to the check"
+  EXPECT_FALSE(PassesFrames());
+  hand.Press("取消");  // "cancel"
+  EXPECT_TRUE(PassesFrames());
+}
+
+TEST_F(RunEndTest, StandsStillUntilTheLastOfTwoWindowsIsClosed) {
+  constexpr PanelType check = PanelType::WindowID_RealNameVerifyPanel, question = PanelType::WindowID_CommonPopPanel;
+  App_Panel& windows = App_Panel::Instance();
+  for (const PanelType first : {check, question}) {
+    SCOPED_TRACE(first == check ? "the check is closed first" : "the question is closed first");
+    windows.ShowWindow(check);
+    windows.ShowCommonPopPanel("", "", {});
+    windows.CloseWindow(first);
+    EXPECT_FALSE(PassesFrames());
+    windows.CloseWindow(first == check ? question : check);
+    EXPECT_TRUE(PassesFrames());
+  }
+}
+
+TEST_F(RunEndTest, TheTownGoesOnBehindTheCheckOfTheName) {
+  constexpr PanelType check = PanelType::WindowID_RealNameVerifyPanel;
+  App_Panel& windows = App_Panel::Instance();
+  windows.ShowWindow(check);
+  EXPECT_FALSE(PassesFrames());
+  CGameBoot::Instance()->EnterToLobby();
+  RunSeconds(untilTownIsReady);
+  EXPECT_TRUE(IsOpen(check));  // it belongs to the client, and not to the run
+  EXPECT_TRUE(PassesFrames());
+  windows.CloseWindow(check);
+  windows.ShowWindow(check);
+  EXPECT_TRUE(PassesFrames());
 }
 
 TEST_F(RunEndTest, ThePauseDescribesTheFirstSkillWhenItOpens) {

@@ -1,4 +1,5 @@
 // Two windows: a notice about the time that the player may still play, and the check of his name and identity card.
+#include "battle/world/game_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "lobby/real_name/real_name_module.h"
@@ -8,6 +9,7 @@
 #include "ui/framework/windows.h"
 #include "ui/texts/dirty_text_filter.h"
 #include "ui/widgets/time_left.h"
+#include "ui/windows/questions.h"
 
 namespace {
 
@@ -28,6 +30,8 @@ class RealName_VerifyTipsPanel : public CPanelBase {  // the notice
     btn_cancel->onClick = [] { CloseWindow(WindowID_RealNameVerifyTips); };
     btn_ok->onClick = [] { RealName_Module::GetModule().ConfirmNotice(); };
   }
+  void OnOpen() override { PauseSoloRun(this); }
+  void OnClose() override { GameMgr::SetPauseGame(false, this); }
   void OnFill() override {
     const TMsgNotifyAnti* const notice = Notice();
     if (!notice) return;
@@ -74,7 +78,9 @@ class RealName_VerifyPanel : public CPanelBase {  // the check
     input_name->Set("");
     input_cardID->Set("");
     btn_cancel->GetNode().SetActive(!RealName_Module::sIsConstraint);
+    PauseSoloRun(this);
   }
+  void OnClose() override { GameMgr::SetPauseGame(false, this); }
 };
 
 }  // namespace

@@ -73,15 +73,19 @@ void QuestionPanel::SwitchLanguage() {
   Button_Close->SetText(ECommonText::eText_cancel);
 }
 
+void PauseSoloRun(const void* window) {
+  const bool isInSoloRun = CGameBootState::IsBattleState() && GameMgr::ClientMode();
+  if (isInSoloRun) GameMgr::SetPauseGame(true, window);
+}
+
 // A question about the client, such as a lost connection, comes at any moment, also in a fight, and covers all buttons.
 // So the battle of a player without a team stands still until he has answered. A team can't wait for him. Questions of
 // the scene don't stop the battle: they come when he uses something, such as a cage.
 void CommonPopPanel_Panel::OnOpen() {
   const Question& question = GetQueue().Current();
   Text_Content->text = question.content;
-  const bool isInSoloRun = CGameBootState::IsBattleState() && GameMgr::ClientMode();
   GameMgr::SetPauseGame(false, this);  // or a window that is open already would pause twice
-  if (isInSoloRun && !question.endsWithScene) GameMgr::SetPauseGame(true, this);
+  if (!question.endsWithScene) PauseSoloRun(this);
 }
 
 void CommonPopPanel_Panel::OnClose() {

@@ -46,6 +46,10 @@ class QuestionQueue {
 int ShowPriceQuestion(std::string title, std::string_view price, std::function<void()> ok,
                       std::function<void()> cancel = {});
 
+// Pauses the run of a player without a team until GameMgr::SetPauseGame(false, window). For windows that come at any
+// moment, also in a fight, and cover all buttons. A team can't wait for one player.
+void PauseSoloRun(const void* window);
+
 class CommonPopPanel_Module : public Module<CommonPopPanel_Module> {
  public:
   struct ModuleData : QuestionQueue {
