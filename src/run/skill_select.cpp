@@ -13,6 +13,7 @@
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "ui/framework/app_panel.h"
+#include "ui/framework/control.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 #include "view/marl_game_view_mgr.h"
@@ -37,6 +38,13 @@ void SkillSelect_Module::ChooseSkill(int skill) {
   if (queued.empty()) return;
   levels = std::move(queued);
   App_Panel::Instance().ShowWindow(window);
+}
+
+void SkillSelect_Module::OnFight(bool isFighting) {
+  const CControlBase* const choice = CUIFrame::Instance().GetControl(GamePanelList::Row(window).ClassName);
+  if (!choice || !choice->ViewObj) return;
+  choice->ViewObj->SetActive(!isFighting);
+  if (!isFighting) choice->ViewObj->IgnoreDoubleTap();  // the player may still be shooting
 }
 
 // --- cells and columns
@@ -123,9 +131,14 @@ void SkillSelectPanel::ShowNewSkills() {
   startedAt = Time::UnscaledNow();
   ChooseDesc->text = "请选择一个技能";                                              // "choose a skill"
   TextDesc->text = Format("请选择{0}级技能", levels.empty() ? 1 : levels.front());  // "choose a skill for level 2"
-  // Without a skill to choose, the window closes again, but not yet: ShowWindow() still has to list it as open.
-  const bool hasSkills = skills[0] != 0;
-  if (!hasSkills) Run(After(0, [] { App_Panel::Instance().CloseWindow(window); }));
+  FillLater();
+}
+
+// Without a skill to choose, the window closes again. ShowNewSkills() would be too early: ShowWindow() still has to
+// list it as open.
+void SkillSelectPanel::OnFill() {
+  const bool hasSkills = columns[0].list[0].Skill() != 0;
+  if (!hasSkills) App_Panel::Instance().CloseWindow(window);
 }
 
 void SkillSelectPanel::Update() {

@@ -18,6 +18,8 @@ class SkillSelect_Module : public Module<SkillSelect_Module> {
   };
   void QueueChoice(int level);
   void ChooseSkill(int skill);
+  // The window covers all buttons. So it is hidden while the heroes fight, and then offers the same skills again.
+  static void OnFight(bool isFighting);
 };
 
 class SkillSelectOnePanel : public Component {
@@ -52,6 +54,7 @@ class SkillSelectPanel : public CPanelBase {
  private:
   void OnInitialize() override;
   void OnOpen() override;
+  void OnFill() override;
   void OnClose() override;
   void Update() override;
   void OnControlNotify(const Notification& notification) override;

@@ -1,8 +1,10 @@
 // The windows of a run, in a real battle: rewards, ads, the choice of skills, the pause, and merchants.
 #include <gmock/gmock.h>
 
+#include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
 #include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_offers.h"
@@ -19,6 +21,7 @@
 #include "run/event_npc_panel.h"
 #include "run/game_over.h"
 #include "run/game_pause.h"
+#include "run/skill_select.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
 #include "shell/events/rooms.h"
@@ -212,6 +215,42 @@ TEST_F(RunEndTest, TheChoiceOfSkillsClosesWithoutSkills) {
   RunSeconds(untilWindowsChange);
   EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
   EXPECT_THAT(errors.Take(), Contains("[SkillSelectPanel] 1 of the skills have no row"));
+
+  ReachLevel();  // and a fight begins at once, which hides the window
+  for (const auto state : {ERoomState::eFight, ERoomState::ePassed})
+    X2MBridge::Post(LMEvent_RoomStateChange{.roomState = state});
+  RunSeconds(untilWindowsChange);
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_ChooseSkill));
+}
+
+// A friend may begin the next fight, or the hero runs on while the finger is still on the stick.
+TEST_F(RunEndTest, TheChoiceOfSkillsIsHiddenDuringAFight) {
+  const auto readOffers = [] {
+    std::vector<int> skills;
+    for (const auto* const column : FindWindow<SkillSelectPanel>().GetAllBelow<SkillSelectColumnPanel>())
+      skills.push_back(column->OfferedSkill());
+    return skills;
+  };
+  ReachLevel();
+  RunSeconds(untilColumnsStop);
+  const auto offers = readOffers();
+  ExpectBlocked(pause);
+
+  CMapMgr& map = *CMapMgr::Get();
+  const auto hasMonsters = [](const auto& room) { return room->IsMonstRoom(); };
+  CRoomInstance& room = **std::ranges::find_if(map.GetRoomInsts(), hasMonsters);
+  map.GetRoomFight().Begin(room, room.GetRoomCenterWorldPos());
+  RunSeconds(untilWindowsChange);
+  hand.Press(pause);
+  hand.Press(resume);
+
+  constexpr int moreThanAnyLife = 999999;
+  while (room.RoomState() == ERoomState::eFight) {
+    for (const auto& monster : room.GetCurRoomMonsters()) monster->BeHit({.num = moreThanAnyLife});
+    RunFrame();
+  }
+  RunSeconds(untilWindowsChange);
+  EXPECT_EQ(readOffers(), offers);
 }
 
 TEST_F(RunEndTest, TheNextRunBeginsWithoutTheButtonsOfTheLastOne) {

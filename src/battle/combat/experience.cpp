@@ -2,7 +2,8 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
-#include "battle/level/room_instance.h"
+#include "battle/level/map_mgr.h"
+#include "battle/level/room_fight.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -16,6 +17,22 @@
 FP ExpData::ExpToNextLevel() const {
   const auto found = levellist.find(currentlevel);
   return found != levellist.end() ? found->second : FP(-1);
+}
+
+static bool IsFightOn() {
+  CMapMgr* const map = CMapMgr::Get();
+  return map && map->GetRoomFight().ActiveRoom();
+}
+
+// Lets the player choose a talent. The window covers all buttons, so it waits for the end of a fight. It shows the
+// level that the hero has when it opens: after two levels at once, the same number twice. levels: those of the hero.
+static void OfferTalent(const Ref<Entity>& hero, const ExpData& levels) {
+  constexpr FP untilNextFrame = 0;
+  if (IsFightOn()) {
+    TimerSystem::Get()->AddDelayToTrrgger([hero, &levels](FP) { OfferTalent(hero, levels); }, untilNextFrame);
+  } else {
+    X2MBridge::Post(LMEvent_ShowChoose{.curLevel = levels.currentlevel + 1, .IsSelf = hero->IsSelf});
+  }
 }
 
 void ExpData::Play(FP amount, Entity& entity) {
@@ -37,13 +54,8 @@ void ExpData::Play(FP amount, Entity& entity) {
       return;
     }
     if (entity.IsSelf) CSoundMgr::LPlaySound(newLevelSound);
-    // Then the player chooses a talent. The window shows the level that the hero has when it opens: after two levels at
-    // once, the same number twice.
-    TimerSystem::Get()->AddDelayToTrrgger(
-        [this, hero = Ref<Entity>(&entity)](FP) {
-          X2MBridge::Post(LMEvent_ShowChoose{.curLevel = currentlevel + 1, .IsSelf = hero->IsSelf});
-        },
-        secondsToChoice);
+    TimerSystem::Get()->AddDelayToTrrgger([this, hero = Ref<Entity>(&entity)](FP) { OfferTalent(hero, *this); },
+                                          secondsToChoice);
     currentvalue = 0;
     ++currentlevel;
     entity.DataEntity->ExcuteAttributes("MaxLevel", 1);
@@ -61,10 +73,7 @@ void CEntityData::InitExp() {
 
 void CEntityData::AddExp(FP value) {
   ExpAdd += value;
-  const CMapMgr* const map = CMapMgr::Get();
-  const CRoomInstance* const room = map ? map->GetCurRoomInstance() : nullptr;
-  const bool isInFight = room && room->RoomState() == ERoomState::eFight;
-  if (!isInFight) GainLevels();  // otherwise when the room is passed
+  if (!IsFightOn()) GainLevels();  // otherwise when the room is passed
 }
 
 void CEntityData::GainLevels() {

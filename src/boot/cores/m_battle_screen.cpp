@@ -41,7 +41,9 @@ static void OnSkillBtnChangeState(const LMEvent_SkillBtnChangeState& evt) {
 }
 static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
   Notify(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
-  if (evt.roomState == ERoomState::eFight) StoreRewardOfLostRun();
+  const bool isFighting = evt.roomState == ERoomState::eFight;
+  SkillSelect_Module::OnFight(isFighting);
+  if (isFighting) StoreRewardOfLostRun();
 }
 static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
   Notify(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);

@@ -560,6 +560,7 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   run.Take<LMEvent_UpdateExpAdd>();                                   // forgets those of the start
   own.AddExp(experienceFrom(level) + experienceFrom(level + 1) + 1);  // two levels, and 1 more
   EXPECT_EQ(own.Level, level);
+  run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::ePassed);
   run.Map().DispatchEvent(QVMapEvent::PassRoom, 0, {});
   EXPECT_EQ(own.Level, level + 2);
   EXPECT_EQ(own.Exp, 1);
@@ -571,6 +572,39 @@ TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   ASSERT_EQ(choices.size(), 2u);
   // The windows show the level that the hero has when they open, and one more.
   for (const auto& choice : choices) EXPECT_EQ(choice.curLevel, level + 3);
+}
+
+// The window would cover all buttons. The hero may have run on within the second before it opens.
+TEST(Experience, BringsTheChoicesOfTalentsAfterTheFight) {
+  LevelRun run;
+  run.Step(2);
+  Player& hero = run.Hero();
+  CEntityData& own = *hero.DataEntity;
+  const auto gainLevel = [&] { own.AddExp(CDTMgr::Instance().DT_Exp_Exp.GetItemByID(own.Level)->iExp); };
+  const auto countChoices = [&] { return run.Take<LMEvent_ShowChoose>().size(); };
+  run.stick = {0, -1};
+  run.StepUntil([&] { return run.Map().GetEntityRoomIndex(hero.Position()) == -1; });  // he is in the doorway
+  gainLevel();
+  gainLevel();
+  run.EnterHall();
+  run.Step(1s);
+  LevelRun::Kill(hero);
+  run.Step(1s);
+  EXPECT_TRUE(hero.IsDead());
+  hero.ReviveInAlone();
+  run.Step(3s);
+  gainLevel();  // counts after the fight
+  EXPECT_EQ(countChoices(), 0u);
+
+  const CRoomInstance& hall = *run.Map().GetCurRoomInstance();
+  run.StepUntil([&] {
+    for (const auto& monster : hall.GetCurRoomMonsters()) LevelRun::Kill(*monster);
+    return hall.RoomState() == ERoomState::ePassed;
+  });
+  run.Step();
+  EXPECT_EQ(countChoices(), 2u);
+  run.Step(1s);
+  EXPECT_EQ(countChoices(), 1u);
 }
 
 }  // namespace
