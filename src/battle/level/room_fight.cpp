@@ -31,10 +31,15 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room, const Player& entering) 
     return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
            bLow.z <= aHigh.z;
   };
+  // The doors wait for a friend who follows him closely. The fight fetches all others. So a friend who runs to and fro
+  // in the doorway can't keep the fight from beginning.
+  const auto followsClosely = [&](const Player& player) {
+    constexpr FP close = 3;  // m
+    return !player.IsDead() && player.Input.IsMove() && player.Position().DistanceTo(entering.Position()) < close;
+  };
   for (const auto& door : room.doorList) {
     for (Player* const player : WorldMgr::Get()->GetPlayers()) {
-      const bool walksThrough = player == &entering || (!player->IsDead() && player->Input.IsMove());
-      if (!walksThrough) continue;  // the fight fetches him
+      if (player != &entering && !followsClosely(*player)) continue;
       if (door->Body() && player->Body() && doTouch(*door->Body()->Collider(), *player->Body()->Collider()))
         return false;
     }

@@ -12,7 +12,8 @@ class RoomFight {
   CRoomInstance* ActiveRoom() const;  // where the heroes fight; null: there is no fight
   // False: the heroes fight in another room.
   bool CanBegin(const CRoomInstance& room) const { return !ActiveRoom() || ActiveRoom() == &room; }
-  // True: no hero walks through a doorway of the room. Until then, `entering` doesn't count as having entered it.
+  // True: neither `entering` nor a friend who follows him closely is in a doorway of the room. Until then, `entering`
+  // doesn't count as having entered it.
   static bool AreDoorsFree(const CRoomInstance& room, const Player& entering);
 
   // Begins a fight in a room: closes its doors, and fetches heroes and helpers from elsewhere to this place. If the

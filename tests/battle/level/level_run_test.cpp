@@ -606,9 +606,10 @@ TEST(LevelRun, AHelperComesAlongIntoTheNextFight) {
   EXPECT_TRUE(run.Map().GetCurRoomInstance()->IsPosInRoom(helper->Position()));
 }
 
-// The hero is in the hall, and his friend is still walking through its door. Returns the friend.
+// The hero has just come into the hall, and his friend is still walking through its door, 2.8 m behind him. Returns the
+// friend.
 static Ref<Player> EnterHallBeforeFriend(LevelRun& run) {
-  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -15};
+  constexpr TSVector inDoorway{7, 0, -12}, inHall{5, 0, -14};
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inDoorway, Rotation::identity);
   mate->InitWeapon();
   run.Step(2);
@@ -663,6 +664,20 @@ TEST(LevelRun, AFriendWhoStandsInTheDoorwayIsFetchedToTheFight) {
   run.stick = {0, -1};
   ASSERT_TRUE(run.StepUntil([&] { return run.Hero().Position().z < -15; }));
   const CRoomInstance& hall = *run.Map().GetRoomInsts()[Hall];
+  EXPECT_EQ(hall.RoomState(), ERoomState::eFight);
+  EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));
+}
+
+// Until a fight begins, the hero could run past all monsters of the room, and nobody could hurt them.
+TEST(LevelRun, AFriendWhoRunsToAndFroInTheDoorwayIsFetchedToTheFight) {
+  constexpr TSVector fartherOn{5, 0, -15};  // 3.6 m from the friend
+  LevelRun run;
+  run.Step(heroAppears);
+  const auto mate = EnterHallBeforeFriend(run);
+  const CRoomInstance& hall = *run.Map().GetRoomInsts()[Hall];
+  EXPECT_EQ(hall.RoomState(), ERoomState::eInited);  // the friend may be about to follow him
+  run.Hero().SetPosition(fartherOn);
+  run.Map().OnPlayerMove(run.Hero());
   EXPECT_EQ(hall.RoomState(), ERoomState::eFight);
   EXPECT_TRUE(hall.IsInsideWalls(mate->Position()));
 }
