@@ -22,7 +22,7 @@ static constexpr FP cageRemoveDelay = 0.8_fp;  // s from then on until the cage 
 // --- the question to the player
 
 void PrisonerCage::TriggerOprate(Player& hero) {
-  ReleaseButton();
+  StopServing(hero);  // at his next step, the hero gets the button again. His friends keep it
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
   const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
   // `room` isn't null in the last part: without a room, the state is ePassed.

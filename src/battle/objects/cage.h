@@ -18,6 +18,7 @@ class PrisonerCage : public RoomEventObject {
 
  protected:
   void OnBindPhysics(int id) override { CreateBody(id, {1.8_fp, 5, 1.8_fp}); }
+  bool ServesEveryHero() const override { return true; }  // in a team, only the captain can open the cage
   std::vector<eFakeEventIdDefs> EventKeys() const override;
 
  private:

@@ -202,6 +202,7 @@ void NPCEntity::OnButtonPress(Player& player) {
   if (!bEnableOprate) return;
   TriggerOprate(player);
   if (!SetNullOnOprate) return;
+  if (BattleContext::Get().InBattle()) return StopServing(player);  // until his next step. His friends keep the button
   pressed = true;  // so WantsButton() is false until the hero's next step
   player.contextButton.ChooseHolder();
 }

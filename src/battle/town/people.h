@@ -85,6 +85,7 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
+  bool ServesEveryHero() const override { return true; }  // in a team's battle, only the captain can talk to the person
   bool WantsButton() const override { return !pressed; }
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;
@@ -105,7 +106,7 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnBattleTask(const MLEvent_M2L_BattleUpdateNPCTaskInfo& event);
   NpcMoveState MoveState = NpcMoveState::Stay;
   int blockingHeroID = 0;  // run-time id of the hero who has walked into the person. 0: none
-  bool pressed = false;    // the hero has no button since his press. At his next step, he gets it again
+  bool pressed = false;    // only in the town: the hero has no button since his press, until his next step
   enum class Scene { None, Awaited, Over } firstTaskScene = Scene::None;  // see StartFirstTaskScene()
 };
 

@@ -530,4 +530,38 @@ TEST_F(Cages, InATeamTwoPlayersFreeAPersonOnce) {
   EXPECT_FALSE(other->IsDisposed());
 }
 
+// Only the captain can free the prisoner of his task, or talk to its person. A friend may have come there first.
+TEST_F(Cages, InATeamAFriendKeepsNobodyFromThePeopleOfATask) {
+  const TSVector place = middle + TSVector{0, 0, 1};
+  Room().SetRoomState(ERoomState::ePassed);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle + TSVector{1, 0, 0}, Rotation::identity);
+  mate->PlayerUinID = LevelRun::uin + 1;
+  run.Step();
+  for (const auto& [id, type] :
+       {std::pair(int(ObjectIds::cage), ETypeEntity::Goods), std::pair(int(people::tumeimei), ETypeEntity::NPC)}) {
+    SCOPED_TRACE(id);
+    const auto guest = run.World().CreateEntityByTypeID(id, type, place, Rotation::identity);
+    run.Step();
+    run.LetObjectsNotice(*mate);
+    run.LetObjectsNotice(Hero());
+    EXPECT_EQ(Hero().OptTarget, guest);
+
+    // The friend's press only takes his own button, until his next step.
+    mate->contextButton.Press();
+    EXPECT_FALSE(mate->OptTarget);
+    Hero().contextButton.ChooseHolder();  // as if something else had come near
+    EXPECT_EQ(Hero().OptTarget, guest);
+    run.LetObjectsNotice(*mate);
+    EXPECT_EQ(mate->OptTarget, guest);
+
+    run.Step();
+    run.ClearEvents();
+    run.Step(2, SkillBtns::Interaction);
+    const auto presses = run.Take<LMEvent_OnPlalyerOprate>();
+    ASSERT_THAT(presses, SizeIs(1));
+    EXPECT_EQ(std::pair(presses[0].nEntityID, presses[0].PlayerUin), std::pair(guest->ID, LevelRun::uin));
+    guest->DisposeAll();
+  }
+}
+
 }  // namespace
