@@ -355,7 +355,7 @@ static constexpr const char* formulaChanged = N::BattleUI::BATTLE_UI_SYNTHESIS_C
 
 // While the hero's button is for a weapon, the player sees to what it and his own weapon can be combined.
 void ItemPickup::ShowWeaponFormula(Player& hero) const {
-  const bool isForSale = dropData->DropFrom == EDropItemFrom::eSale;
+  const bool isForSale = dropData->DropFrom == EDropItemFrom::eSale || dropData->SalePrice > 0;
   if (!IsEquipment() || isForSale || !hero.WeaponComp) return;
   auto& offered = hero.WeaponComp->OfferedFormula;
   offered = hero.WeaponComp->GetWeaponComPoseFormulas(dropData->ItemId);

@@ -268,9 +268,10 @@ struct WeaponSynthesisTest : WeaponPartsTest {
     AddToSampleGame(ItemRow(made, {{"sComPoseFormula", formula}}));
   }
   // Puts a rifle before the hero, and lets him walk to it.
-  void WalkToRifle() {
+  void WalkToRifle(int price = 0) {
     Hero().SetPosition(middle);
-    onGround = run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {BattleDropObject::CreateItem(rifle)}).at(0);
+    const auto goods = BattleDropObject::CreateItem(rifle, {.price = price});
+    onGround = run.World().PlaceGoods(middle + TSVector{0, 0, 1}, {goods}).at(0);
     run.stick = {0, 1};
     run.Step(500ms);
     run.stick = {};
@@ -299,6 +300,15 @@ TEST_F(WeaponSynthesisTest, IsNotOfferedIfAWeaponIsMissing) {
     WalkToRifle();
     EXPECT_FALSE(IsOffered());
   }
+}
+
+TEST_F(WeaponSynthesisTest, IsNotOfferedForAWeaponWithAPrice) {
+  Pick(rifle);
+  Pick(bow);
+  constexpr int price = 30;
+  WalkToRifle(price);
+  ASSERT_EQ(Hero().OptTarget, onGround);
+  EXPECT_FALSE(IsOffered());
 }
 
 // The offer may be older than the last change of weapons: it is only renewed when the hero walks.
