@@ -62,9 +62,12 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
   const bool isWonAlready = room.RoomState() != ERoomState::eFight;
   if (isWonAlready) return true;
 
-  // Fetch everybody who isn't inside.
+  // Fetch everybody who isn't inside. The dead heroes come first: a friend who revives one must not seem to leave him.
   place = room.NearestFree(place);
-  for (Player* const player : WorldMgr::Get()->GetPlayers()) {
+  const auto list = WorldMgr::Get()->GetPlayers();
+  std::vector<Player*> players(list.begin(), list.end());
+  std::stable_partition(players.begin(), players.end(), [](const Player* player) { return player->IsDead(); });
+  for (Player* const player : players) {
     if (!room.IsInsideWalls(player->Position())) {
       map.ForceSetEntityInRoom(*player, place, room.index);
     } else if (player->IsSelf && player->CurRoomIndex != room.index) {

@@ -681,6 +681,17 @@ TEST_F(TeamRevival, EndsWhenTheLivingHeroWalksAway) {
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
+// A third hero has run on into the next room. The fight there fetches the living hero first, and then the dead one.
+TEST_F(TeamRevival, GoesOnWhenAFightFetchesBothHeroes) {
+  constexpr TSVector inNextRoom{5, 0, -15};
+  const auto third = AddTeammate(inNextRoom);
+  StepInTeam(10, SkillBtns::Interaction);
+  run.Map().OnPlayerMove(*third);
+  ASSERT_EQ(run.Map().GetCurRoomInstance()->RoomState(), ERoomState::eFight);
+  StepInTeam(FramesOf(3s));
+  EXPECT_FALSE(mate->IsDead());
+}
+
 // The next map revives all heroes. If the bar didn't end, it would begin half full at the hero's next death.
 TEST_F(TeamRevival, EndsWhenTheNextMapBegins) {
   // Near their places on the next map. Otherwise, the revival ends because the friend is suddenly far away.
