@@ -64,6 +64,7 @@ void QVNetwork::SetState(EConnectState state) {
 void QVNetwork::OnError(const char* description) {
   Diagnostic::Log("QVNetwork error: {0}", description);
   Error = true;
+  if (CGameBootState::IsBattleState()) UseFreeAttempt();  // does nothing if it was connected
   if (!DeliverKickOut()) SetState(EConnectState::ERROR);
 }
 
@@ -82,13 +83,17 @@ bool QVNetwork::DeliverKickOut() {
   return true;
 }
 
+// Only the first call for each attempt to connect counts.
+void QVNetwork::UseFreeAttempt() {
+  if (std::exchange(hasUsedFreeAttempt, true)) return;
+  freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));  // at random, so that a crowd of clients spreads
+}
+
 void QVNetwork::OnSocketEvent(SocketEvent event, const std::string& description) {
   switch (event) {
     case SocketEvent::onCreate: return SetState(EConnectState::EToConnect);
     case SocketEvent::onConnecting: return SetState(EConnectState::EConnecting);
-    case SocketEvent::onConnected:
-      freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));  // at random, so that a crowd of clients spreads
-      return SetState(EConnectState::EConnected);
+    case SocketEvent::onConnected: UseFreeAttempt(); return SetState(EConnectState::EConnected);
     case SocketEvent::onReady:
       IpPollManager::Instance().SetCurrConnectIpPort(connection->Address().text, connection->Port);
       return ConnectReadyRaise();
@@ -153,7 +158,7 @@ bool QVNetwork::IsWaitingForNetwork() const {
 }
 
 void QVNetwork::OpenConnection() {
-  requestOpenConnect = Error = false;
+  requestOpenConnect = Error = hasUsedFreeAttempt = false;
   unreadableCount = 0;
   unansweredSeconds = queuedSeconds = 0;
   SetState(EConnectState::ENotConnected);

@@ -61,6 +61,7 @@ class QVNetwork : public QVBehaviour {
   void CloseConnection(UnsentData unsent);
   void OnSocketEvent(SocketEvent event, const std::string& description);
   void OnError(const char* description);
+  void UseFreeAttempt();
   bool DeliverKickOut();
   void SetState(EConnectState state);
   void FetchMessages();
@@ -103,9 +104,11 @@ class QVNetwork : public QVBehaviour {
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 
   // An overloaded server may close connections, and must not get many more at once. So some 12 connections may follow
-  // each other, but in the long run there is one every 10 s. Attempts that fail don't count.
+  // each other, but in the long run there is one every 10 s. Attempts that fail only count in a battle: there, the
+  // player is asked after four of them whether to try again, and he wants to play in between.
   static constexpr double maxFreeAttempts = 12;
   double freeAttempts = maxFreeAttempts;  // each connection takes 0.5 to 1.5. Below 1: the next attempt waits
+  bool hasUsedFreeAttempt = false;        // the current attempt to connect has been taken off
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.

@@ -2,6 +2,7 @@
 // comment at QVNetwork::CheckConnection() has the rule. The player presses what he sees.
 #include <gmock/gmock.h>
 
+#include "app/lobby/sign_in.h"
 #include "lobby/login/login_test.h"
 #include "proto/enums.h"
 #include "support/recorder.h"
@@ -286,4 +287,49 @@ TEST_F(ServerTrouble, TheClientConnectsAfterRandomPausesIfTheServerClosesItsConn
   std::ranges::sort(pauses);
   EXPECT_LE(pauses[5], 8);
   EXPECT_GE(pauses[24], 12);
+}
+
+// --- in a battle. It goes on without the lobby server, and no question should cover it
+
+namespace {
+struct TroubleInABattle : ServerTrouble {
+  TroubleInABattle() {
+    ClaimTodaysSignIn(account);
+    LogIn();
+  }
+  void StartRun() {
+    hand.Press(startRunButton);
+    ASSERT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+    RunSeconds(120);  // until the client may connect 12 times without a pause
+  }
+  // Returns how often the player was asked whether to connect again. He always does.
+  int CountQuestions(double seconds) {
+    int questions = 0;
+    for (const double end = Now() + seconds; Now() < end; RunSeconds(0.5)) {
+      if (!IsOpen(WindowID_CommonPopPanel)) continue;
+      ++questions;
+      hand.Press(okButton);
+    }
+    return questions;
+  }
+};
+}  // namespace
+
+TEST_F(TroubleInABattle, APlayerAloneIsAskedEvery40SecondsWhileTheServerIsDown) {
+  StartRun();
+  server.Close();
+  CountQuestions(60);  // the first questions follow each other at once
+  EXPECT_NEAR(CountQuestions(600), 15, 3);
+  server.Open();
+  EXPECT_LE(SecondsUntilIn(), 15);
+}
+
+// The client may connect 12 times without a pause. Each connection counts once, also in a battle.
+TEST_F(TroubleInABattle, ThePlayerIsBackAtOnceAfterNineLostConnections) {
+  StartRun();
+  for (int losses = 1; losses <= 9; ++losses) {
+    server.DisconnectAll();
+    CountQuestions(2);
+    EXPECT_TRUE(account.client) << losses;
+  }
 }
