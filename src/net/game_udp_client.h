@@ -19,12 +19,10 @@ class GameUdpClient : public RUdpClient {
   void SendData(E_MSG_ID id, Ref<TarsStruct> record);          // drops the record before the handshake
   static uint64_t GetSeq() { return udp_seq; }                 // the number of the client's last data packet
   static uint64_t GetNextSeq() { return ++udp_seq; }           // uses up a number
-  // True if there is no connection, or if the server is silent. Another thread may call it while the network core is
-  // stopped.
-  static bool IsLost();
 
   // --- any thread
   static void RudpDestroy();                 // closes the connection without telling the server
+  static bool IsLost();                      // there is no connection, or the server is silent
   std::atomic<bool> IsConnectToSvr = false;  // true from the handshake until the next RudpConnect()
   static float GetPing();                    // ms; 0: not measured yet
 
@@ -80,8 +78,8 @@ class GameUdpClient : public RUdpClient {
   std::atomic<float> PingValue = 0;  // their average; 0: fewer than two have been measured
 
   // --- the server's silence
-  int64_t lastCheckTime = 0;       // of CheckOffLine(); monotonic, ns
-  bool isSilenceReported = false;  // the main core knows of a silence, and no data has come since
+  int64_t lastCheckTime = 0;                    // of CheckOffLine(); monotonic, ns
+  std::atomic<bool> isSilenceReported = false;  // the main core knows of a silence, and no data has come since
 
   static inline AtomicRef<GameUdpClient> _rUdpClient;
   static inline uint64_t udp_seq = 0;  // of the client's last data packet. A new connection goes on counting

@@ -4,7 +4,11 @@
 
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
+#include "net/game_udp_client.h"
 #include "net/qv_network.h"
+#include "shell/app/scene_state.h"
+
+bool NetworkStateHandler::IsInTeamBattle() { return CGameBootState::IsBattleState() && !GameUdpClient::IsLost(); }
 
 void NetworkStateHandler::NotifyState(EConnectState state) {
   if (state == EConnectState::ERROR) NotifyError();
@@ -12,6 +16,7 @@ void NetworkStateHandler::NotifyState(EConnectState state) {
 }
 
 void NetworkStateHandler::NotifyError() {
+  if (IsInTeamBattle()) return HandleReconnect();
   if (EnableReconnect) {
     if (++ReconnectCount < MAX_RECONN_COUNT) return HandleReconnect();
   } else if (QVNetwork* const network = QVNetwork::Instance()) {
@@ -33,6 +38,7 @@ NetworkStateHandler::~NetworkStateHandler() {
 
 void NetworkStateHandler::HandleReconnect() {
   IsReconnect = true;
+  if (PlayerDialogs::RemoveQuestion) PlayerDialogs::RemoveQuestion(questionId);  // if the player hasn't answered
   NotifyReplayStart();
   if (QVNetwork* const network = QVNetwork::Instance()) network->RequestConnect();
 }

@@ -37,6 +37,7 @@ class IReconnection {
 
 // After each of the first three errors it reconnects by itself. After the fourth, it asks the player, and reconnects
 // when he presses a button. The count begins again when he does so, and when the server has replied to all requests.
+// In a team's battle, it never asks: the question would cover the fight, which goes on without the lobby server.
 class NetworkStateHandler : public Object {
  public:
   ~NetworkStateHandler() override;
@@ -45,7 +46,8 @@ class NetworkStateHandler : public Object {
   void RemoveListener(IReconnection* listener);
   void RemoveAllListener() { listReconner.clear(); }
   void ReConnect() { Reset(), HandleReconnect(); }
-  void HandleReconnect();  // reconnects without resetting the count
+  void HandleReconnect();        // reconnects without resetting the count
+  static bool IsInTeamBattle();  // false if the battle server is silent, too: then the battle asks the player
   void Reset() { IsReconnect = false, ReconnectCount = vainWaits = 0; }
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }

@@ -208,6 +208,11 @@ void QVNetwork::Update() {
     return old->HasEnded();
   });
 
+  // The player is asked whether to connect again. If his team's battle has begun meanwhile, or goes on, this would
+  // cover the fight.
+  const bool isPlayerAsked = Error && !requestOpenConnect;
+  if (isPlayerAsked && NetworkStateHandler::IsInTeamBattle()) NetWorkMgr::Instance()->Reconnect();
+
   // Opens a requested connection, and gives up an attempt that takes too long.
   constexpr double secondsForAFreeAttempt = 10;
   freeAttempts = std::min(freeAttempts + Time::UnscaledDelta() / secondsForAFreeAttempt, maxFreeAttempts);

@@ -2,13 +2,19 @@
 // comment at QVNetwork::CheckConnection() has the rule. The player presses what he sees.
 #include <gmock/gmock.h>
 
+#include "app/lobby/battles.h"
 #include "app/lobby/sign_in.h"
+#include "app/lobby/team.h"
 #include "lobby/login/login_test.h"
+#include "lobby/team/battle_module.h"
 #include "proto/enums.h"
 #include "support/recorder.h"
 
 using enum E_MSG_ID;
 using enum PanelType;
+using testing::Contains;
+using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -297,10 +303,19 @@ struct TroubleInABattle : ServerTrouble {
     ClaimTodaysSignIn(account);
     LogIn();
   }
+  ~TroubleInABattle() override { SocketConnection::Resolve = ResolveHost; }
   void StartRun() {
     hand.Press(startRunButton);
     ASSERT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
     RunSeconds(120);  // until the client may connect 12 times without a pause
+  }
+  void StartTeamsBattle() {  // he is the team's only member
+    StartBattle(server, *CreateTeamRoom(server, account.uin));
+    ASSERT_TRUE(RunUntil([] {
+      const auto& match = Battle_Module::GetModule().match;
+      return match && match->stage == TeamMatch::Stage::Playing;
+    }));
+    RunSeconds(120);  // the same
   }
   // Returns how often the player was asked whether to connect again. He always does.
   int CountQuestions(double seconds) {
@@ -332,4 +347,33 @@ TEST_F(TroubleInABattle, ThePlayerIsBackAtOnceAfterNineLostConnections) {
     CountQuestions(2);
     EXPECT_TRUE(account.client) << losses;
   }
+}
+
+TEST_F(TroubleInABattle, NothingCoversATeamsBattleWhileTheServerIsDown) {
+  StartTeamsBattle();
+  static std::atomic<int> attempts;  // each has a thread
+  attempts = 0;
+  SocketConnection::Resolve = [](const std::string& host) { return ++attempts, ResolveHost(host); };
+  const auto recorder = Make<Recorder>();
+  Recorder::Take();
+  server.Close();
+  RunSeconds(240);
+  EXPECT_THAT(Recorder::Take(), Not(Contains(StartsWith("opens "))));
+  EXPECT_NEAR(attempts, 12 + 24, 6);  // 12 at once, and then one every 10 s
+  server.Open();
+  EXPECT_LE(SecondsUntilIn(), 15);
+}
+
+// After 8 s, the battle itself asks him whether he leaves. The question about the lobby server waits behind this one.
+TEST_F(TroubleInABattle, NothingCoversATeamsBattleWhenThePhoneHasItsNetworkAgain) {
+  StartTeamsBattle();
+  RelayOf(server, account.uin).silentUntilNs = player.clock.MonotonicNs() + 15'000'000'000;
+  RunSeconds(9);
+  EXPECT_TRUE(IsOpen(WindowID_CommonPopPanel));
+  server.Close();
+  RunSeconds(5);
+  server.Open();
+  RunSeconds(3);
+  EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
+  EXPECT_LE(SecondsUntilIn(), 15);
 }
