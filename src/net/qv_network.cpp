@@ -258,7 +258,7 @@ void QVNetwork::Update() {
 // On a new connection, he would be last. This is the whole rule for the way into the game:
 // - While a login, an entry or the request for new tables is pending, the server may be silent for 120 s. After a wait
 //   in vain, the next connection has 240 s, and then 360 s.
-// - A server may also have forgotten the player, and still reply to hellos. So it is left after 11 minutes.
+// - A server may also have forgotten the player, and still reply to hellos. So it is left after 22 minutes.
 // - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
 // - If an overloaded server refuses an entry that was sent again, the next one follows after 60 s.
@@ -280,7 +280,7 @@ void QVNetwork::CheckConnection() {
   }
   const bool isGettingIn = ProtoController::IsGettingIn();
   int& vainWaits = netStateNotifyer->vainWaits;  // up to 2
-  const bool hasWaitedInVain = unansweredSeconds > 120 * (1 + vainWaits) || queuedSeconds > 660;
+  const bool hasWaitedInVain = unansweredSeconds > 120 * (1 + vainWaits) || queuedSeconds > 22 * 60;
   const bool isSilentInGame = unansweredSeconds > ProtoController::ReplyTimeout() ||
                               now - connection->decoder.LastMsgTime() > silenceTimeout * second;
   if (!hasLostNetwork && !(isGettingIn ? hasWaitedInVain : isSilentInGame)) return;

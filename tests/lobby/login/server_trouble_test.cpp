@@ -112,7 +112,7 @@ TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedWithinAMinuteAlsoAfterLos
 
 // --- only hellos get replies, since the server behind this connection is gone
 
-TEST_F(ServerTrouble, TheClientConnectsAgainAfterElevenMinutesIfOnlyHellosGetReplies) {
+TEST_F(ServerTrouble, TheClientConnectsAgainAfter22MinutesIfOnlyHellosGetReplies) {
   for (const bool isLoggedIn : {false, true}) {
     SCOPED_TRACE(isLoggedIn);
     server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
@@ -121,7 +121,7 @@ TEST_F(ServerTrouble, TheClientConnectsAgainAfterElevenMinutesIfOnlyHellosGetRep
     else
       hand.Press(loginButton);
     RunSeconds(2);
-    EXPECT_EQ(CountConnections([this] { RunSeconds(650); }), 0);
+    EXPECT_EQ(CountConnections([this] { RunSeconds(1310); }), 0);
     RegisterLogin(server);                                       // new connections work
     EXPECT_EQ(CountConnections([this] { RunSeconds(40); }), 1);  // the time begins with the first reply to a hello
     EXPECT_LE(SecondsUntilIn(), 3);
@@ -129,14 +129,16 @@ TEST_F(ServerTrouble, TheClientConnectsAgainAfterElevenMinutesIfOnlyHellosGetRep
   }
 }
 
-// While the server hung, the client has given it more time. That is no reason to wait longer here.
-TEST_F(ServerTrouble, TheElevenMinutesAreTheSameAfterTheServerHasHung) {
+// The client has given the server more time while it hung. That is no reason to wait longer here, nor to leave it
+// earlier.
+TEST_F(ServerTrouble, The22MinutesBeginWithTheFirstReplyOfAServerThatHasHung) {
   LogIn();
   server.ignoresRequests = true;
-  RunSeconds(420);
+  RunSeconds(370);  // for the last 200 s, the client has waited on the same connection
   server.ignoresRequests = false;
   server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
-  EXPECT_EQ(CountConnections([this] { PlayFor(700); }), 1);
+  EXPECT_EQ(CountConnections([&] { PlayFor(1310); }), 0);
+  EXPECT_EQ(CountConnections([&] { PlayFor(40); }), 1);  // the first reply is that to the next hello
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
