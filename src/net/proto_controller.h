@@ -105,7 +105,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Call it after all messages. seconds: since the last call. silentSeconds: without a message while a request waits.
   static void AdvanceTimeouts(double seconds, double silentSeconds);
   static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  // In s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
+  // 30 to 120 s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
     pending.clear(), queued.clear(), unsentReports.clear(), overdueAfter = usualOverdueAfter;

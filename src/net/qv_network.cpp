@@ -257,7 +257,8 @@ void QVNetwork::Update() {
 // old request is no reason. A server that replies to hellos is alive, and the player's login or entry is in its queue.
 // On a new connection, he would be last. This is the whole rule for the way into the game:
 // - While a login, an entry or the request for new tables is pending, the server may be silent for 120 s. After a wait
-//   in vain, the next connection has 240 s, and then 360 s.
+//   in vain, a login or an entry has 240 s on the next connection, and then 360 s. The request for new tables ends
+//   after 120 s, so it only has more time if the player tries again.
 // - A server may also have forgotten the player, and still reply to hellos. So it is left after 22 minutes.
 // - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
