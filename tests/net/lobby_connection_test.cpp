@@ -726,6 +726,7 @@ TEST_F(Lobby, ReconnectsAfterNinetySecondsWithoutAMessage) {
   RunSeconds(88);
   EXPECT_EQ(server.connectionCount, 1);
   RunSeconds(4);
+  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
 }
 

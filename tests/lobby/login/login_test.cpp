@@ -74,7 +74,8 @@ TEST_P(SlowStart, LeadsToTheLoginWindowWithTheFirstReply) {
 // Nothing comes from the server, and the player doesn't answer the question. So the client connects again by itself.
 TEST_F(LoginTest, AsksOnlyOnceWhetherToTryAgain) {
   server.ignoresRequests = true;
-  RunSeconds(500);
+  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 1);  // it has 120 s
+  RunSeconds(385);
   server.ignoresRequests = false;
   hand.Press(okButton);
   RunSeconds(1);
@@ -129,13 +130,17 @@ TEST_F(LoginTest, LogsInAtOnceAfterManyWrongPasswords) {
 TEST_F(LoginTest, LetsThePlayerPressAgainAfterTwoMinutesWithoutAReply) {
   WaitForLoginWindow();
   Register("player_1");
-  server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
-  hand.Press(loginButton);
-  RunSeconds(115);
-  EXPECT_TRUE(IsOpen(WindowID_Logging));
-  RunSeconds(6);
-  EXPECT_FALSE(IsOpen(WindowID_Logging));
-  EXPECT_THAT(hand.ReadScreen(), Contains(StartsWith("网络连接失败")));  // "connection failed"
+  for (const bool repliesToHellos : {false, true}) {
+    SCOPED_TRACE(repliesToHellos);
+    server.ignoresRequests = !repliesToHellos;
+    if (repliesToHellos) server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
+    hand.Press(loginButton);
+    RunSeconds(115);
+    EXPECT_TRUE(IsOpen(WindowID_Logging));
+    RunSeconds(6);
+    EXPECT_FALSE(IsOpen(WindowID_Logging));
+    EXPECT_THAT(hand.ReadScreen(), Contains(StartsWith("网络连接失败")));  // "connection failed"
+  }
   hand.Press(loginButton);
   RunSeconds(2);
   EXPECT_TRUE(Login_Control::IsLogined);

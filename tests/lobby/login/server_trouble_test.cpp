@@ -33,6 +33,7 @@ struct ServerTrouble : LoginTest {
     if (IsOpen(WindowID_CommonPopPanel)) return hand.Press(okButton);
     if (IsOpen(WindowID_Login) && !IsOpen(WindowID_Logging)) hand.Press(loginButton);
   }
+  static int ConnectionNumber() { return QVNetwork::Instance()->ConnectionNumber(); }
   double Now() const { return double(player.clock.MonotonicNs()) / 1e9; }  // s
   void PlayFor(double seconds) {
     for (const double end = Now() + seconds; Now() < end; RunSeconds(0.5)) PressWhatIsThere();
@@ -88,17 +89,23 @@ TEST_F(ServerTrouble, ThePlayerReturnsSoonAfterTheServerHasHung) {
   }
 }
 
-// Perhaps it needs as long for each reply. Connections that it has closed don't count.
+// Perhaps it needs as long for each reply. Connections that it has closed don't count, and a reply begins a new count.
 TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
   LogIn();
-  server.ignoresRequests = true;
-  for (int losses = 0; losses < 2; ++losses) server.DisconnectAll(), RunSeconds(1);
-  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 0);
-  EXPECT_EQ(CountConnections([this] { RunSeconds(10); }), 1);
-  RunSeconds(225);
-  EXPECT_FALSE(IsOpen(WindowID_CommonPopPanel));
-  RunSeconds(10);
-  EXPECT_TRUE(IsOpen(WindowID_CommonPopPanel));  // the fourth loss in a row
+  const auto getNextWait = [this] {  // s, until the client leaves this connection
+    const double start = Now();
+    for (const int before = ConnectionNumber(); ConnectionNumber() == before && Now() < start + 1000;) RunFrame(0.5);
+    return Now() - start;
+  };
+  for (const std::vector<int>& waits : {std::vector{120, 240}, {120, 240, 360}}) {
+    server.ignoresRequests = true;
+    server.DisconnectAll();
+    RunSeconds(1);
+    for (const int seconds : waits) EXPECT_NEAR(getNextWait(), seconds, 3);
+    EXPECT_EQ(IsOpen(WindowID_CommonPopPanel), waits.size() == 3);  // the fourth loss in a row
+    server.ignoresRequests = false;
+    RunSeconds(70);  // the client repeats its entry
+  }
 }
 
 TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedWithinAMinuteAlsoAfterLosses) {
