@@ -106,8 +106,20 @@ void LoginAccounts::DeleteAccount(const std::string& account) {
   WriteAccountToLocal();
 }
 
+int LoginAccounts::GetZone(const std::string& account) const {
+  const LoginAccountInfo* const info = FindAccountInfo(account);
+  return info ? info->zoneID : 0;
+}
+
+void LoginAccounts::StoreZone(const std::string& account, int zone) {
+  const auto existing = std::ranges::find(accounts, account, &LoginAccountInfo::sAccount);
+  if (existing == accounts.end() || existing->zoneID == zone) return;
+  existing->zoneID = zone;
+  WriteAccountToLocal();
+}
+
 // Skips damaged accounts. If the store's key has changed, names contain U+FFFD, since the decrypted bytes are no text.
-// The zone isn't read: ZoneId comes from the server's list.
+// Clients up to 1.0.5 have stored the zone that was the newest at the login, or 0, and not the player's own one.
 void LoginAccounts::ReadAccountFromLocal() {
   for (int i = 0, places = CountPlaces(); i < places; ++i) {
     const std::string index = std::to_string(i);
@@ -117,6 +129,7 @@ void LoginAccounts::ReadAccountFromLocal() {
     account.sPassword = SaveLocalData::GetString(Key::sLogin_pwd + index, "");
     account.nLastLoginTime = SaveLocalData::GetLong(Key::sLogin_time + index, 0);
     account.isPhone = SaveLocalData::GetInt(Key::sLogin_IsPhoneNumber + index, 0) == 1;
+    account.zoneID = SaveLocalData::GetInt(Key::sLogin_zone_id + index, 0);
     AppendAccountInfo(account);
   }
 }

@@ -12,7 +12,7 @@
 
 struct LoginAccountInfo {
   bool isPhone = false;
-  int zoneID = 0;
+  int zoneID = 0;              // where the player plays, as the server has told it; 0: not yet
   int64_t nLastLoginTime = 0;  // Unix seconds
   std::string sAccount, sPassword;
 };
@@ -24,6 +24,9 @@ class LoginAccounts : public Module<LoginAccounts> {
   void AppendAccountInfo(const LoginAccountInfo& account);  // replaces an account with the same name
   void PutFirst(const std::string& account);                // call it when the player has used this account
   void DeleteAccount(const std::string& account);           // also deletes it from the store
+  const LoginAccountInfo* FindAccountInfo(const std::string& account) const;  // null: it isn't in the list
+  int GetZone(const std::string& account) const;                              // 0: unknown
+  void StoreZone(const std::string& account, int zone);  // does nothing if the account isn't in the list
   void WriteAccountToLocal();
   void ReadAccountFromLocal();
 
@@ -31,7 +34,6 @@ class LoginAccounts : public Module<LoginAccounts> {
   int64_t verifiedUin = 0;  // the player who has proved his real name since the client was started; 0: none
 
   // --- nothing here calls these
-  const LoginAccountInfo* FindAccountInfo(const std::string& account) const;
   const LoginAccountInfo* FindLastGuestAccount() const;  // the last used account whose name is no phone number
   // From now on the player logs in with his phone number. The store doesn't change before that login.
   void OnBindPhone(const std::string& account, const std::string& phone, const std::string& password);

@@ -35,6 +35,8 @@ using enum PanelType;
 void Login_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_RELOGIN, this, &Login_Module::ParseReloginNotify);
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_KICKEDOUT, this, &Login_Module::ParseTickOutNotify);
+  // Gets lists that come after their request has ended.
+  ProtoController::addRecvCallback(E_MSG_ID_QUERY_ZONE_LIST, this, &Login_Module::OnLateZoneList);
 }
 
 void Login_Module::ClearData() {
@@ -44,6 +46,7 @@ void Login_Module::ClearData() {
   svrTime = 0;
   Login_Control::IsLogined = Login_Control::IsReconnLogining = Login_Control::IsReEnterGame = false;
   if (zoneRoutine) zoneRoutine->Stop();
+  toldZone = zoneRefusals = 0;
   EndReconnection();
 }
 
@@ -73,13 +76,18 @@ void Login_Module::SetPlayerName(const std::string& name) {
   entered->stBasicInfo->sName = name;
 }
 
+std::string Login_Module::AccountName() {
+  const ModuleData& data = GetModuleData();
+  return data._isPhoneNumber ? data._sPhoneNumber : data._sUserName;
+}
+
 void Login_Module::AppendAccountInfoBySelf() {
-  ModuleData& data = GetModuleData();
+  const ModuleData& data = GetModuleData();
   const bool isPhone = data._isPhoneNumber;
-  const std::string& name = isPhone ? data._sPhoneNumber : data._sUserName;
+  const std::string name = AccountName();
   LoginAccounts& accounts = LoginAccounts::GetModule();
   accounts.AppendAccountInfo({.isPhone = isPhone,
-                              .zoneID = ZoneId,
+                              .zoneID = accounts.GetZone(name),  // stays until the server tells it: OnZoneTold()
                               .nLastLoginTime = TimeUtil::GetTimestampByDataTime(DateTime::Now()),
                               .sAccount = name,
                               .sPassword = isPhone ? data._sPhonePwd : data._sPassword});
@@ -210,6 +218,7 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
   data._sUserName = rsp->sUid;
   data._sPassword = rsp->sPasswd;
   data._isPhoneNumber = false;
+  LoginAccounts::GetModule().StoreZone(rsp->sUid, 0);  // that of an older account with this name doesn't count
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
   FloatTipsManager::Show(CommonText(ECommonText::eText_registSucc));
@@ -231,15 +240,19 @@ void Login_Module::Refresh() {
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {
   if (!rsp || rsp->iRet != 0) return;
-  // A late list must not change the zone in which the player is.
+  const bool hasLastZone = rsp->iLastZone >= 1;  // false: he has none yet, or the server doesn't know yet who he is
+  if (hasLastZone) OnZoneTold(rsp->iLastZone);
   const bool hasEntered = Login_Control::IsLogined || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
-  const bool hasZone = !mFirstRequestZone;
-  if (hasEntered && hasZone) return;
+  if (hasEntered && !mFirstRequestZone) return;
   LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;
-  ZoneId = rsp->iLastZone >= 1 ? rsp->iLastZone : rsp->iNewestZone;  // iLastZone 0: the player has none yet
+  // A late list must not change the zone in which the player is.
+  const bool isInZone = hasEntered && ZoneId != 0;
+  if (!isInZone) ZoneId = hasLastZone ? rsp->iLastZone : rsp->iNewestZone;
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
   mFirstRequestZone = false;
 }
+
+void Login_Module::OnLateZoneList(const Ref<TMsgResQueryZoneList>& rsp) { ParseZoneListRsp({}, rsp); }
 
 void Login_Module::SendSysNoticesReq() {
   Connect();
@@ -275,8 +288,9 @@ void Login_Module::OnNoticeShown() {
 // --- into the game
 
 // The login window has requested the zones before the server knew the player. Only now does their list tell in which
-// zone he was last. Without a reply, he enters the zone of the first list after 15 s.
+// zone he was last. Without a reply, he enters the zone of GetZoneToEnter() after 15 s.
 void Login_Module::WaitForOwnZone() {
+  toldZone = 0;
   App_Panel::Instance().ShowWindow(WindowID_Logging);  // it has closed if the reply to the login came late
   constexpr double longestWait = 15;                   // s
   zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
@@ -290,6 +304,9 @@ void Login_Module::RequestOwnZone() {
 
 void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
   ParseZoneListRsp(request, rsp);
+  // A new player has no last zone. He plays in the newest one, or in the one that he has entered meanwhile.
+  const bool isNewPlayer = rsp && rsp->iRet == 0 && rsp->iLastZone < 1;
+  if (isNewPlayer) OnZoneTold(ZoneId);
   if (!IsWaitingForZone()) return;
   // The login window may have requested the first list only a moment ago.
   const bool cameTooSoon = rsp && rsp->iRet == E_SVR_RET_TOO_OFTEN;
@@ -300,10 +317,41 @@ void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsg
   }));
 }
 
+// Stores the player's zone for his next logins, too.
+void Login_Module::OnZoneTold(int zone) {
+  const bool isLoggedIn = Uin != 0;  // false: the list is about a login that the player has given up
+  if (!isLoggedIn) return;
+  toldZone = zone;
+  LoginAccounts::GetModule().StoreZone(AccountName(), zone);
+}
+
+// The player's own zone, as the server has told it now or at an earlier login on this device. In any other zone, his
+// account would look empty, and no window leads back. If it is unknown, the newest zone. 0: no list has ever come.
+int Login_Module::GetZoneToEnter() {
+  const LoginAccounts& accounts = LoginAccounts::GetModule();
+  const int storedZone = accounts.GetZone(AccountName());
+  if (toldZone > 0) return toldZone;
+  if (storedZone > 0) return storedZone;
+  return accounts._ZoneListInfoRsp ? accounts._ZoneListInfoRsp->iNewestZone : 0;
+}
+
+// Call it if the server has refused an entry after a login. The stored zone may no longer exist, for example after a
+// merger of zones. After two refusals, the next login leads into the newest zone, if the list still doesn't come. A
+// single refusal can have another reason: some servers end the token of a login when he presses the button again.
+void Login_Module::ForgetRefusedZone(int code) {
+  const bool mayBeGone = IsSessionError(code) || code == E_SVR_RET_NO_ZONE_INFO || code == E_SVR_RET_NO_SERVER_GROUP;
+  if (!mayBeGone || toldZone != 0) return;
+  constexpr int maxRefusals = 2;
+  if (++zoneRefusals >= maxRefusals) LoginAccounts::GetModule().StoreZone(AccountName(), 0);
+}
+
 void Login_Module::EnterOwnZone() {
   zoneRoutine->Stop();
   const bool isSameConnection = loginConnection == QVNetwork::Instance()->ConnectionNumber();
-  if (isSameConnection && NetWorkMgr::IsConnected()) return SendEnterGameReq(GetModuleData()._loginRsp);
+  if (isSameConnection && NetWorkMgr::IsConnected()) {
+    ZoneId = GetZoneToEnter();
+    return SendEnterGameReq(GetModuleData()._loginRsp);
+  }
   const Ref<TMsgResLogin> noReply(nullptr);
   ShowIfFailed(noReply);
 }
@@ -374,6 +422,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
     isSessionExpired = true;
     return RetryEnterGame();  // the player may finish his run. Back in the town, the next refusal logs him out
   }
+  if (!isReturn && rsp) ForgetRefusedZone(rsp->iRet);
   if (ShowIfFailed(rsp)) {
     if (isReturn) LogOut();  // all other requests wait for the entry, and it has failed for good
     return;

@@ -43,6 +43,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
     std::optional<int64_t> codeRequestTime;                      // of a verification code: monotonic ns; empty: none
     std::vector<GameClient::TChannelADInfo> mChannelADInfoList;  // the ad ids of each distribution channel
   };
+  std::string AccountName();                    // for the login: a user name or a phone number
   std::string PlayerName();                     // empty before the login
   void SetPlayerName(const std::string& name);  // on this device only
   void AppendAccountInfoBySelf();               // stores the account of ModuleData, for the next login
@@ -118,11 +119,15 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnGuestRegistered(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
   void ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp);
   void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
+  void OnLateZoneList(const Ref<TMsgResQueryZoneList>& rsp);
   void WaitForOwnZone();
   void RequestOwnZone();
   bool IsWaitingForZone() const { return zoneRoutine && zoneRoutine->IsRunning(); }
   void OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp);
+  void OnZoneTold(int zone);
+  int GetZoneToEnter();
   void EnterOwnZone();
+  void ForgetRefusedZone(int code);
   void SysNoticesRsp(const TMsgReqSysNotices&, const Ref<TMsgResSysNotices>& rsp);
   void ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResEnterGame>& rsp);
   void ParseTickOutNotify(const Ref<TMsgPushKickedout>&);
@@ -141,6 +146,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   std::function<void(bool)> _onIdetifyCodeRsp;
   Ref<RunningRoutine> zoneRoutine;            // runs between the login and the entry; see WaitForOwnZone()
   int loginConnection = 0;                    // the number of the connection on which the last login was sent
+  int toldZone = 0;                           // where the player was last, as told since his login; 0: not told yet
+  int zoneRefusals = 0;                       // see ForgetRefusedZone()
   Ref<RunningRoutine> reconnectRoutine;       // waits for the next attempt
   bool isErrorShown = false;                  // the player has read why the server doesn't let him back in
   bool isSessionExpired = false;              // see IsSessionExpired()

@@ -484,7 +484,6 @@ TEST_F(LoginTest, RequestsTheZonesOnceWhenTheEntryIsRefusedManyTimes) {
     zones->iNewestZone = 1;
     if (doesReply) client.SendReply(E_MSG_ID_QUERY_ZONE_LIST, zones);
   });
-  Login_Module::ZoneId = 1;
   RegisterAndLogIn("player_1");
   RunSeconds(3);
   requests = 0;
@@ -502,7 +501,138 @@ TEST_F(LoginTest, RequestsTheZonesOnceWhenTheEntryIsRefusedManyTimes) {
   loseConnection();
   EXPECT_EQ(requests, 2);
   loseConnection();
-  EXPECT_EQ(requests, 2);  // the client has the list
+  EXPECT_EQ(requests, 2);       // the client has the list
+  server.clientErrors.clear();  // requests without a zone, from before the list came
+}
+
+namespace {
+// player_1 plays in zone 1, and the device knows it from his last login. Then the server opens zone 2. It makes a list
+// of zones when the request comes, and sends it `listSeconds` later.
+struct TwoZones : LoginTest {
+  TwoZones() {
+    server.On(E_MSG_ID_QUERY_ZONE_LIST, [this](LobbyClient& client, const TMsgReqQueryZoneList&) {
+      const auto list = Make<TMsgResQueryZoneList>();
+      list->iNewestZone = server.quirks.newestZone;
+      const bool isPlayerKnown = Login_Module::Uin != 0;
+      if (isPlayerKnown) list->iLastZone = server.Account(Login_Module::Uin).zone;
+      if (Login_Control::IsLogined) list->iLastZone = Login_Module::ZoneId;  // where he is now
+      lists.emplace(Clock::Get().MonotonicNs() + int64_t(listSeconds * 1e9), std::pair(Weak(&client), list));
+    });
+    server.OnPoll([this] {
+      while (!lists.empty() && lists.begin()->first <= Clock::Get().MonotonicNs()) {
+        const auto [client, list] = lists.extract(lists.begin()).mapped();
+        if (client) client->SendReply(E_MSG_ID_QUERY_ZONE_LIST, list);
+      }
+    });
+    StartInTown("player_1");
+    server.quirks.newestZone = 2;
+  }
+  void LogOut() {
+    Login_Module::GetModule().LogOut();
+    while (CGameBoot::Instance()->IsSwitching()) RunFrame();
+    RunSeconds(1);
+    hand.Press(okButton);  // closes the message that he was logged out
+  }
+  void LogIn(const std::string& account) {
+    TypeAccount(account);
+    hand.Press(loginButton);
+    RunSeconds(17);  // after 15 s, the client enters the game without the list
+  }
+  double listSeconds = 0;
+  std::multimap<int64_t, std::pair<Weak<LobbyClient>, Ref<TMsgResQueryZoneList>>>
+      lists;  // by the time to send them, ns
+};
+constexpr double never = 1e6;  // s
+}  // namespace
+
+// In another zone, his account would be empty, and no window leads back.
+TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneHoweverLateTheirListComes) {
+  for (const double seconds : {0.5, 10.0, 18.0, 60.0, never}) {
+    for (const double pressedAfter : {0, 12, 27, 70}) {  // s, since the login window has requested its own list
+      for (const bool isFirstListQuick : {true, false}) {
+        SCOPED_TRACE(
+            Format("{0} s, pressed after {1} s, first list quick: {2}", seconds, pressedAfter, isFirstListQuick));
+        listSeconds = isFirstListQuick ? 0 : seconds;
+        LogOut();
+        listSeconds = seconds;
+        RunSeconds(pressedAfter);
+        LogIn("player_1");
+        EXPECT_TRUE(Login_Control::IsLogined);
+        EXPECT_EQ(Login_Module::ZoneId, 1);
+        RunSeconds(60);
+        server.DisconnectAll();  // after the next entry, the client may request the list once more
+        RunSeconds(60);
+        EXPECT_EQ(Login_Module::ZoneId, 1);
+      }
+    }
+  }
+}
+
+// A guess isn't stored. But a list that comes too late for this login tells the zone for the next one.
+TEST_F(TwoZones, LeadIntoTheNewestZoneUntilTheServerHasToldThePlayersOwnOne) {
+  LogOut();
+  LoginAccounts::GetModule().DeleteAccount("player_1");  // as on a new device
+  listSeconds = never;
+  LogIn("player_1");
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+  server.quirks.newestZone = 3;
+  for (const int zone : {3, 1}) {
+    listSeconds = 0;
+    LogOut();
+    listSeconds = 20;
+    LogIn("player_1");
+    EXPECT_EQ(Login_Module::ZoneId, zone);
+    RunSeconds(40);
+  }
+  server.clientErrors.clear();  // requests that named another zone than his own
+}
+
+TEST_F(TwoZones, LeadBackIntoTheZoneInWhichANewPlayerHasBegun) {
+  LogOut();
+  Register("player_2");
+  LobbyAccount& account = AccountOf(server, "player_2");
+  account.zone = 0;  // he hasn't played yet
+  LogIn("player_2");
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+  account.zone = 2;
+  server.quirks.newestZone = 3;
+  LogOut();
+  listSeconds = never;
+  LogIn("player_2");
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+  server.clientErrors.clear();  // requests from the time when the account had no zone
+}
+
+TEST_F(TwoZones, AreStoredForEachAccountAlone) {
+  LogOut();
+  Register("player_2");  // plays in the newest zone
+  listSeconds = never;
+  LogIn("player_1");
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+  LogOut();
+  LogIn("player_2");
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+  LogOut();
+  server.GetData<AccountNames>().uins.erase("player_1");  // the operator has deleted this account
+  Register("player_1");
+  LogIn("player_1");
+  EXPECT_EQ(Login_Module::ZoneId, 2);
+}
+
+// After a merger of zones, the server refuses entries that name the old one.
+TEST_F(TwoZones, LetThePlayerInIfHisStoredOneIsGone) {
+  LogOut();
+  AccountOf(server, "player_1").zone = 2;
+  listSeconds = never;
+  for (const int code : {E_SVR_RET_TOKEN_EXPIRE, E_SVR_RET_NO_ZONE_INFO}) {
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, code);
+    LogIn("player_1");
+    EXPECT_EQ(Login_Module::ZoneId, 1);
+    EXPECT_FALSE(Login_Control::IsLogined);
+  }
+  LogIn("player_1");
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 2);
 }
 
 // --- the store of this device
@@ -513,7 +643,8 @@ TEST_F(LoginTest, WorksWhenNothingCanBeStored) {
   EXPECT_TRUE(CGameBoot::IsLobbyState());
   StoredSettings::Open("");  // keeps the settings in memory
   const auto error = StartsWith("stored settings: ");
-  EXPECT_THAT(TakeFailures(), ElementsAre(error, error, error));  // after the registration, the login and the entry
+  // After the registration, the login, the list with the player's zone, and the entry.
+  EXPECT_THAT(TakeFailures(), ElementsAre(error, error, error, error));
 }
 
 namespace {
