@@ -401,10 +401,12 @@ bool Login_Module::IsSessionError(int code) {
 
 static void SetBalances(const TBasic& player) {
   auto& balances = Player_Module::GetModule().GetModuleData();
-  balances.LumoCoin = uint32_t(player.uDiamonds);
-  balances.LumoBean = uint32_t(player.uBean);
+  // The operator may have taken back more than the player has.
+  const auto atLeastZero = [](int64_t balance) { return uint32_t(std::max<int64_t>(balance, 0)); };
+  balances.LumoCoin = atLeastZero(player.uDiamonds);
+  balances.LumoBean = atLeastZero(player.uBean);
   for (const auto& property : player.vecBasicProp) {
-    if (property->iID == int(CoinType::AdTicket)) balances.AdTicket = uint32_t(property->iNum);
+    if (property->iID == int(CoinType::AdTicket)) balances.AdTicket = atLeastZero(property->iNum);
   }
 }
 

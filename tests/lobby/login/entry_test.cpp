@@ -1,6 +1,7 @@
 // The way back into the game after a lost connection. The client does all of it, and the player notices little.
 #include <gmock/gmock.h>
 
+#include "lobby/bag/coins_module.h"
 #include "lobby/login/login_test.h"
 #include "net/lobby_codec.h"
 #include "platform/net/network.h"
@@ -50,6 +51,16 @@ TEST_F(EntryTest, GoesOnInTheSameSceneAfterALostConnection) {
   EXPECT_EQ(entries, 1);
   EXPECT_GE(hellos, 2);  // one every 20 s
   EXPECT_EQ(CGameBoot::Instance()->Launcher(), town);
+}
+
+// The operator has taken back more than the player has.
+TEST_F(EntryTest, ShowsBalancesBelowZeroAsZero) {
+  constexpr CoinType currencies[] = {CoinType::LumoCoin, CoinType::LumoBeans, CoinType::AdTicket};
+  for (const CoinType currency : currencies) account.balances[int(currency)] = -120;
+  server.DisconnectAll();
+  RunSeconds(5);
+  EXPECT_EQ(entries, 1);
+  for (const CoinType currency : currencies) EXPECT_EQ(Player_Module::GetModule().GetCoinNum(currency), 0u);
 }
 
 TEST_F(EntryTest, EntersEachTimeWhenTheServerAsksForIt) {
