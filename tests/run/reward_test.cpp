@@ -374,6 +374,22 @@ TEST_F(RewardTest, ARewardOfTheLastRunWaitsUntilTheDiskHasRoom) {
   ExpectPaid();
 }
 
+// The disk has the number of beans from before the first request. If the reward waited, the next start would take the
+// beans that the player gets meanwhile for this reward.
+TEST_F(RewardTest, ARewardWithoutAReplyIsRequestedAgainThoughTheDiskIsFull) {
+  WinRun();
+  server.ignoresRequests = true;
+  PressAndWait(collect);
+  const FullDisk disk;
+  for (int start = 1; start <= 3; ++start) {
+    StartClientAndLogIn();
+    server.ChangeItems(*account, {{beans, 5}});
+    beansBefore += 5;
+    player->RunSeconds(1);
+    ExpectPaid();
+  }
+}
+
 // The player has no room for the reward, or something is wrong with the server. What he gains until the next login
 // isn't taken for this reward.
 TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextLogin) {

@@ -144,14 +144,14 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
     ++earning->attempts;
     // Before the request: if the client ends now, the next one has to know that it was sent.
     const bool isNoted = WriteToLocal();
-    if (earning->isFromDisk && !isNoted) return WaitForDisk(*earning);
+    if (earning->isUnrequestedOnDisk && !isNoted) return WaitForDisk(*earning);
     earning->bagChanges = BackPack_Module::GetModule().ExpectItems(earning->items);
     earning->SendRequest();
   });
 }
 
-// The disk has this reward, and the client can't change that now. If the reward were requested, each start of the
-// client would request it again. So it waits for the next login.
+// The disk has this reward as one that was never requested, and the client can't change that now. If the reward were
+// requested, each start of the client would request it again. So it waits for the next login.
 void Earnings_Module::WaitForDisk(Earning& earning) {
   earning.isPostponed = true;
   // Takes back what SendNext() has noted.
@@ -309,8 +309,8 @@ void Earnings_Module::ReadFromLocal() {
       const auto reward = CreateRunReward(request);
       reward->uin = entry["uin"].Long();
       reward->attempts = int(entry["asked"].Long());
-      reward->isFromDisk = true;
       for (const Json& count : entry["had"].Items()) reward->ownedBefore.push_back(count.Long());
+      reward->isUnrequestedOnDisk = reward->ownedBefore.empty();
       for (const Json& tool : entry["tools"].Items()) {
         if (tool.Items().size() == 2) reward->toolsBefore.insert({int(tool.Items()[0].Long()), tool.Items()[1].Long()});
       }

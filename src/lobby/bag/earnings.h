@@ -2,8 +2,8 @@
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
 // client at any time. If the server refuses such a reward only for now, for example because the player has no room, it
-// waits for his next login. So does a reward from before the client's start while the disk is full. An earning is given
-// up after ten requests without a reply.
+// waits for his next login. So does a reward that wasn't requested before the client's start, while the disk is full.
+// An earning is given up after ten requests without a reply.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
@@ -70,7 +70,9 @@ class Earnings_Module : public Module<Earnings_Module> {
     int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how many requests got no reply
     bool isPostponed = false;     // refused for now, or the disk is full: it is requested after the next login
-    bool isFromDisk = false;      // read from this device: earned before the client's start
+    // Read from this device, where it was stored before any request. If it was requested, the next start can see from
+    // the stored ownedBefore whether the server has credited it, even if the disk is full now.
+    bool isUnrequestedOnDisk = false;
 
     // --- set before each request
     std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
