@@ -207,6 +207,7 @@ TEST_F(EntryTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_TOKEN_EXPIRE);
   server.DisconnectAll();
   RunSeconds(5);
+  account.zone = 2;  // the operator has merged two zones
   EXPECT_FALSE(Login_Control::IsLogined);
   ASSERT_TRUE(IsOpen(WindowID_Login));
   hand.Press(okButton);  // closes the message that he was logged out
@@ -214,6 +215,7 @@ TEST_F(EntryTest, AsksForANewLoginWhenTheOldOneHasExpired) {
   RunSeconds(5);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_TRUE(CGameBoot::IsLobbyState());
+  EXPECT_EQ(Login_Module::ZoneId, 2);
 }
 
 // --- during a run, the server restarts, and doesn't know the player's login any more. He can finish the run
