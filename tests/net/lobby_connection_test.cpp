@@ -94,9 +94,12 @@ class Lobby : public testing::Test {
   bool RunUntil(Condition condition) {
     return WaitFor(condition, [this] { RunFrame(), SleepBriefly(); });
   }
+  // The clock stands still during an attempt to connect. Otherwise a slow attempt would count as a silent server.
   bool WaitUntilConnected() {
-    return RunUntil(
-        [&] { return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected; });
+    const auto isConnected = [] {
+      return NetWorkMgr::IsConnected() && QVNetwork::Instance()->ConnectState == EConnectState::EConnected;
+    };
+    return WaitFor(isConnected, [this] { RunFrame(QVNetwork::Instance()->Connection() ? 0 : 0.001), SleepBriefly(); });
   }
   void Connect() {
     const int before = server.connectionCount;
