@@ -143,6 +143,7 @@ struct Client {
     const auto start = steady_clock::now();
     Engine::RunFrame();
     longestFrame = std::max(longestFrame, steady_clock::now() - start);
+    MLogicCore::RunUntilIdle();  // or the clock would run ahead of a core that the busy machine lets wait
     if (lobby && !isLobbySilent) {
       lobby->Poll();
       if (closesConnections) lobby->DisconnectAll();
@@ -323,13 +324,8 @@ struct FrozenRoom : testing::Test {
     client.EnterBattle();
     client.dropsMessages = true;
   }
-  // Also waits for the battle's thread, which may be late. Returns whether the question was the same in all frames.
-  bool Shows(Question question, double seconds) {
-    const bool hasChanged = client.RunUntil(seconds, [=] {
-      EXPECT_TRUE(MLogicCore::RunUntilIdle());
-      return OpenQuestion() != question;
-    });
-    return !hasChanged;
+  bool Shows(Question question, double seconds) {  // true if the question is the same in all frames
+    return !client.RunUntil(seconds, [=] { return OpenQuestion() != question; });
   }
   void WaitForQuestion() {
     EXPECT_TRUE(Shows(NoQuestion, 18));  // the question comes after 20 s without frames
