@@ -37,7 +37,7 @@ class IReconnection {
 
 // After each of the first three errors it reconnects by itself. After the fourth, it asks the player, and reconnects
 // when he presses a button. The count begins again when he does so, and when the server has replied to all requests.
-// In a team's battle, it never asks: the question would cover the fight, which goes on without the lobby server.
+// While IsInTeamBattle(), it never asks: the question would cover the fight, which goes on without the lobby server.
 class NetworkStateHandler : public Object {
  public:
   ~NetworkStateHandler() override;
@@ -47,15 +47,15 @@ class NetworkStateHandler : public Object {
   void RemoveAllListener() { listReconner.clear(); }
   void ReConnect() { Reset(), HandleReconnect(); }
   void HandleReconnect();        // reconnects without resetting the count
-  static bool IsInTeamBattle();  // false if the battle server is silent, too: then the battle asks the player
+  static bool IsInTeamBattle();  // false while the battle server is silent: then the battle asks the player
   void Reset() { IsReconnect = false, ReconnectCount = vainWaits = 0; }
   void NotifyReplayStart() { Notify(&IReconnection::NotifyReplayStart); }
   void NotifyConnectSuc() { Notify(&IReconnection::NotifyConnectSuc); }
 
   bool EnableReconnect = true;  // false: each error asks the player at once
   bool IsReconnect = false;     // there was a reconnect since the last Reset()
-  int ReconnectCount = 0;       // errors in a row
-  int vainWaits = 0;            // those of them after a wait in vain: see QVNetwork::CheckConnection()
+  int ReconnectCount = 0;       // errors in a row. Those while IsInTeamBattle() don't count
+  int vainWaits = 0;            // waits in vain in a row, up to 2: see QVNetwork::CheckConnection()
 
   // --- nothing here calls these
   void Clear() { Reset(), RemoveAllListener(); }

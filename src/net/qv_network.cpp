@@ -208,8 +208,8 @@ void QVNetwork::Update() {
     return old->HasEnded();
   });
 
-  // The player is asked whether to connect again. If his team's battle has begun meanwhile, or goes on, this would
-  // cover the fight.
+  // The player is asked whether to connect again. If his team's battle has begun since, or the battle server replies
+  // again, this question would cover the fight.
   const bool isPlayerAsked = Error && !requestOpenConnect;
   if (isPlayerAsked && NetworkStateHandler::IsInTeamBattle()) NetWorkMgr::Instance()->Reconnect();
 
@@ -264,7 +264,8 @@ void QVNetwork::Update() {
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
 // - If an overloaded server refuses an entry that was sent again, the next one follows after 60 s.
 // - At all other times, something has to come within ReplyTimeout() while a request is pending, and every 90 s anyway.
-// Then NetworkStateHandler connects again, or asks the player. After many connections, freeAttempts causes a pause.
+// Then NetworkStateHandler connects again, or asks the player. After many connections, and in a battle also after many
+// failed attempts, freeAttempts causes a pause.
 void QVNetwork::CheckConnection() {
   // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
   // another device. So nothing is decided before the next frame.

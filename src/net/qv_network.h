@@ -17,7 +17,7 @@ class QVNetwork : public QVBehaviour {
   static QVNetwork* Instance() { return Services::GetService<QVNetwork>(); }
 
   // Opens a new connection in the next frame. If the device has no network, it waits up to 1 s for one. After many
-  // connections, it waits up to 15 s (see freeAttempts). What is still to be sent on the old connection is dropped.
+  // attempts, it waits up to 15 s (see freeAttempts). What is still to be sent on the old connection is dropped.
   void RequestConnect();
   void Close();              // at once: what is still to be sent is dropped
   void CloseAfterSending();  // closes the connection, but first sends everything that is still to be sent
@@ -104,11 +104,11 @@ class QVNetwork : public QVBehaviour {
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 
   // An overloaded server may close connections, and must not get many more at once. So some 12 connections may follow
-  // each other, but in the long run there is one every 10 s. Attempts that fail only count in a battle: there, the
-  // player is asked after four of them whether to try again, and he wants to play in between.
+  // each other, but in the long run there is one every 10 s. Attempts that fail only count in a battle. Otherwise, a
+  // player alone would be asked again at once, and a team's client would try again without a pause.
   static constexpr double maxFreeAttempts = 12;
   double freeAttempts = maxFreeAttempts;  // each connection takes 0.5 to 1.5. Below 1: the next attempt waits
-  bool hasUsedFreeAttempt = false;        // the current attempt to connect has been taken off
+  bool hasUsedFreeAttempt = false;        // the current attempt has been subtracted from freeAttempts
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.

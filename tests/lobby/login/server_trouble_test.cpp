@@ -274,6 +274,8 @@ TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOnes) {
 
 // --- down: it refuses connections, or closes them
 
+// In the town, the player can do nothing without the server. In a battle, the question comes less often: see
+// TroubleInABattle.
 TEST_F(ServerTrouble, TheQuestionIsBackAtOnceWhileTheServerIsDown) {
   LogIn();
   server.Close();
@@ -304,7 +306,8 @@ TEST_F(ServerTrouble, TheClientConnectsAfterRandomPausesIfTheServerClosesItsConn
   EXPECT_GE(pauses[24], 12);
 }
 
-// --- in a battle. It goes on without the lobby server, and no question should cover it
+// --- in a battle. It doesn't need the lobby server. A run alone stands still behind the question whether to connect
+// again, but a team's battle would go on behind it
 
 namespace {
 struct TroubleInABattle : ServerTrouble {
