@@ -139,7 +139,7 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isOverdue = false;
     bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
     bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
-    int repetitions = 0;        // how often it was sent again. For a login: how many it has replaced
+    int repetitions = 0;        // how often it was sent again, or replaced a login, less the refusals by a busy server
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {
