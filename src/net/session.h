@@ -9,7 +9,7 @@
 struct Session {
   static inline std::atomic<int64_t> Uin = 0;  // the player's id; 0: not logged in. The network thread reads it, too
   static inline std::string OpenId;            // a second id, from the reply to the login
-  static inline int ZoneId = 0;  // the part of the server in which he plays; 0: the list of zones hasn't come yet
+  static inline int ZoneId = 0;                // the part of the server in which he plays; 0: not known yet
 };
 
 struct Login_Control {

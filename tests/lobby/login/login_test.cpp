@@ -421,6 +421,8 @@ TEST_F(LoginTest, EntersNoOtherZoneIfTheConnectionHasEndedRightAfterTheLogin) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
+// In this test and the next one, the device hasn't stored the player's zone yet. Otherwise he enters that one: see
+// TwoZones.
 TEST_F(LoginTest, EntersTheNewestZoneIfTheSecondListIsRefused) {
   server.quirks.newestZone = 2;
   WaitForLoginWindow();

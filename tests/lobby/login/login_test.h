@@ -8,7 +8,7 @@
 //
 // If no reply comes:
 //   to a login        after 120 s, the player may press the button again. The client itself never repeats it
-//   to the list       the entry follows after 15 s
+//   to the list       the entry follows after 15 s, into the zone that this device has stored, or into the newest one
 //   to an entry       the client sends it again after 30 s, 90 s, 210 s and so on
 //   to other requests the client requests the same data once more after 15 s, or later while the server is slow
 // The client connects again if nothing at all comes for 30 s, or for 120 s while a login or an entry is pending:
