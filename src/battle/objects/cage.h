@@ -18,7 +18,7 @@ class PrisonerCage : public RoomEventObject {
 
  protected:
   void OnBindPhysics(int id) override { CreateBody(id, {1.8_fp, 5, 1.8_fp}); }
-  bool ServesEveryHero() const override { return true; }  // in a team, only the captain can open the cage
+  bool ServesEveryHero() const override { return true; }  // only the captain can open it, and a friend may come first
   std::vector<eFakeEventIdDefs> EventKeys() const override;
 
  private:

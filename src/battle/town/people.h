@@ -85,7 +85,7 @@ class NPCEntity : public AIEntity, public Interactable, public IGEventListener {
   void OnCustomCollisionExit(const CustomTSCollision& col) override;
   BaseEntity& GetEntity() override { return *this; }
   SkillBtnState ButtonState() const override;
-  bool ServesEveryHero() const override { return true; }  // in a team's battle, only the captain can talk to the person
+  bool ServesEveryHero() const override { return true; }  // only a team's captain can talk, and a friend may come first
   bool WantsButton() const override { return !pressed; }
   void OnButtonChanged(Player& player, bool gets) override;
   void OnButtonPress(Player& player) override;

@@ -681,7 +681,8 @@ TEST_F(TeamRevival, EndsWhenTheLivingHeroWalksAway) {
   EXPECT_EQ(hero.GetSkillBtnState(), SkillBtnState::eTalk);
 }
 
-// A third hero has run on into the next room. The fight there fetches the living hero first, and then the dead one.
+// A third hero has run on into the next room. The fight there fetches both heroes, one after the other. If the living
+// one came first, he would seem to have left the dead one.
 TEST_F(TeamRevival, GoesOnWhenAFightFetchesBothHeroes) {
   constexpr TSVector inNextRoom{5, 0, -15};
   const auto third = AddTeammate(inNextRoom);
