@@ -22,7 +22,8 @@ void ChangeLifeSteal(Set& set, int64_t value) {
   set.UpdateLifeSteal();
 }
 
-// Raises the maximum of the shield. The shield itself rises by the same number, unless a weapon does this.
+// Raises the maximum of the shield. A hero's shield rises by the same number, or by his share of it if a weapon does
+// this: see KeepShares.
 void AddShield(Set& set, int64_t value) {
   set.Shield.AddValueCount(value);
   if (set.OnAddMaxShield) set.OnAddMaxShield(value);

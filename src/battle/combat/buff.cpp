@@ -346,8 +346,8 @@ void CBuffEffect::RenewEffects(Intervals intervals) {
 
 void CBuffEffect::Dispose() {
   if (std::exchange(isDisposed, true)) return;
-  // If a weapon has raised the owner's maximum HP by this buff, the owner has kept his share of them. So he keeps it
-  // now, too, even if the weapon is still in his hand. Otherwise he would be healed each time he takes the weapon.
+  // If a weapon has raised the owner's maximum HP by this buff, he has only kept his share of them. So he also keeps
+  // his share when the buff ends, even if the weapon is still in his hand. Otherwise each change to it would heal him.
   std::optional<KeepShares> keepShares;
   if (isFromWeapon) keepShares.emplace(*owner->DataEntity);
   for (auto* const changes : {&attributeChanges, &levelChanges})

@@ -104,7 +104,7 @@ class CBuffEffect : public Object {
   bool isFinished = false;                      // its time is over
   bool isDisposed = false;
   bool isStunning = false;    // this buff counts in the owner's DizzyCount
-  bool isFromWeapon = false;  // the owner's weapon has brought the buff
+  bool isFromWeapon = false;  // it began when the owner took a weapon or a part into use
   BuffLevelData levels;
   int level = 0;
   std::vector<HpEffect> repeatedEffects;

@@ -92,8 +92,8 @@ class KeptShare {
   void AddTo(StateHasher& hash) const;
 
  private:
-  // Each result is computed from the first two, so roundings don't add up. With the old maximum, the entity has exactly
-  // what it had before.
+  // Each result is computed from `first` and `firstMax`, so roundings don't add up. With the old maximum, the entity
+  // has exactly what it had before.
   int64_t first = 0, firstMax = 0;  // before the first of the changes
   int64_t last = -1, lastMax = 0;   // after the last one; -1: there was none
 };
@@ -126,8 +126,8 @@ class CEntityData : public Object {
   void Attribute_HPBasePercent(int64_t value);  // the same, but HP2HPAddPercent doesn't add to it
   void SendChangeHPView();                      // shows a hero's HP again
 
-  // --- what the entity has if the maximum of its HP, energy or shield changes. A larger maximum also gives it as much,
-  // unless a weapon brings that: see KeepShares
+  // --- changes of the maximum HP, energy and shield. If a maximum rises, the entity also gets as much of its HP,
+  // energy or shield. But if a weapon changes the maximum, the hero only keeps his share: see KeepShares
   bool keepsShares = false;
   KeptShare hpShare, energyShare, shieldShare;
 

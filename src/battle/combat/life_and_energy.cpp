@@ -23,8 +23,8 @@ static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after) {
   return after > before ? current + after - before : std::min(current, after);
 }
 
-// Rounds up if the maximum has risen, and down if it has sunk. So a player can't gain by changing weapons between his
-// shots.
+// Rounds up if the maximum is larger than before the first change, and down if it is smaller. So a player can't gain by
+// changing weapons between his shots.
 int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_t least) {
   const bool isAsItWas = current == last && before == lastMax;  // nothing but weapons has changed it since
   if (!isAsItWas) first = current, firstMax = before;
