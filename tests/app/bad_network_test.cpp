@@ -143,13 +143,13 @@ struct Client {
     const auto start = steady_clock::now();
     Engine::RunFrame();
     longestFrame = std::max(longestFrame, steady_clock::now() - start);
-    MLogicCore::RunUntilIdle();  // or the clock would run ahead of a core that the busy machine lets wait
+    MLogicCore::RunUntilIdle();  // waits for all cores: on a busy machine, the clock would run ahead of them
     if (lobby && !isLobbySilent) {
       lobby->Poll();
       if (closesConnections) lobby->DisconnectAll();
     }
     if (room && ++frames % framesPerPoll == 0) room->Poll();
-    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // gives the other cores time
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));  // gives the threads of the connections time
   }
   template <class Condition>
   bool RunUntil(double seconds, Condition condition) {
