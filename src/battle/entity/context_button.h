@@ -11,8 +11,8 @@
 enum class SkillBtnState;
 
 // A thing that the button can be for. While it serves a hero, it is one of the candidates for his button, and the
-// nearest candidate gets the button. Most things serve one living hero at a time: the first who comes into reach, until
-// he leaves.
+// nearest candidate gets the button. Some things, such as merchants, serve one living hero at a time: the first who
+// comes into reach, until he leaves. Others serve all: see ServesEveryHero().
 class Interactable {
  public:
   virtual ~Interactable();

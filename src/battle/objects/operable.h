@@ -21,8 +21,8 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   void UpdateOperateEnable(bool enable) { bEnableOprate = enable; }
   virtual FP GetOprateDistance() const { return 2.5_fp; }  // the reach; 0: nobody can use the object
 
-  // A hero has pressed his button. By calling ReleaseButton(), the object takes the button from him until his next
-  // step. Otherwise he can press again at once.
+  // A hero has pressed his button. ReleaseButton() takes the button from all heroes until their next step, and
+  // StopServing() only from this hero. Without these calls, he can press again at once.
   virtual void TriggerOprate(Player&) { ReleaseButton(); }
   virtual void OnPlayerMove(Player& player);  // at each step of each hero
 
