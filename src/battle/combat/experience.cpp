@@ -25,7 +25,7 @@ static bool IsFightOn() {
 }
 
 // Lets the player choose a talent. The window covers all buttons, so it waits for the end of a fight. It shows the
-// level that the hero has when it opens: after two levels at once, the same number twice. levels: those of the hero.
+// level that the hero has when it opens: after two levels at once, the same number twice.
 static void OfferTalent(const Ref<Entity>& hero, const ExpData& levels) {
   constexpr FP untilNextFrame = 0;
   if (IsFightOn()) {

@@ -31,8 +31,8 @@ bool RoomFight::AreDoorsFree(const CRoomInstance& room, const Player& entering) 
     return aLow.x <= bHigh.x && bLow.x <= aHigh.x && aLow.y <= bHigh.y && bLow.y <= aHigh.y && aLow.z <= bHigh.z &&
            bLow.z <= aHigh.z;
   };
-  // The doors wait for a friend who follows him closely. The fight fetches all others. So a friend who runs to and fro
-  // in the doorway can't keep the fight from beginning.
+  // The doors also wait for a friend who follows the entering hero closely. The fight fetches all others. So a friend
+  // who runs to and fro in the doorway can't keep the fight from beginning.
   const auto followsClosely = [&](const Player& player) {
     constexpr FP close = 3;  // m
     return !player.IsDead() && player.Input.IsMove() && player.Position().DistanceTo(entering.Position()) < close;

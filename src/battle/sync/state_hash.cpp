@@ -70,7 +70,7 @@ void BaseEntity::AddTo(StateHasher& hash) const {
 }
 
 void KeptShare::AddTo(StateHasher& hash) const {
-  if (last >= 0) hash(first, firstMax);  // only for heroes with such weapons
+  if (last >= 0) hash(first, firstMax);  // a weapon has changed this maximum
 }
 
 void Entity::AddTo(StateHasher& hash) const {

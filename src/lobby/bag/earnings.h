@@ -70,8 +70,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how many requests got no reply
     bool isPostponed = false;     // refused for now, or the disk is full: it is requested after the next login
-    // Read from this device, where it was stored before any request. If it was requested, the next start can see from
-    // the stored ownedBefore whether the server has credited it, even if the disk is full now.
+    // Read from this device, which had stored it without ownedBefore, since it was never requested. So it waits while
+    // the disk is full: see WaitForDisk().
     bool isUnrequestedOnDisk = false;
 
     // --- set before each request
