@@ -390,6 +390,21 @@ TEST_F(RewardTest, ARewardWithoutAReplyIsRequestedAgainThoughTheDiskIsFull) {
   }
 }
 
+// The same, but the disk only becomes full after the request of the next start. The client also ends while it is full.
+TEST_F(RewardTest, AStoredRewardIsRequestedAgainThoughTheDiskHasBecomeFull) {
+  WinRun();
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  StartClientAndLogIn();
+  const FullDisk disk;
+  server.DisconnectAll();
+  player->RunSeconds(10);
+  server.ChangeItems(*account, {{beans, 5}});
+  beansBefore += 5;
+  player->RunSeconds(1);
+  StartClientAndLogIn();
+  ExpectPaid();
+}
+
 // The player has no room for the reward, or something is wrong with the server. What he gains until the next login
 // isn't taken for this reward.
 TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextLogin) {

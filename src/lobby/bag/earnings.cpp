@@ -295,7 +295,11 @@ bool Earnings_Module::WriteToLocal() {
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
   if (std::exchange(storedText, text) != text) SaveLocalData::SetString(storageKey, text);
-  return SaveLocalData::Save();  // also without a change, since the last attempt may have failed
+  const bool isSaved = SaveLocalData::Save();  // also without a change, since the last attempt may have failed
+  for (const auto& earning : earnings) {
+    if (isSaved && earning->isFromDisk) earning->isUnrequestedOnDisk = earning->ownedBefore.empty();
+  }
+  return isSaved;
 }
 
 void Earnings_Module::ReadFromLocal() {
@@ -310,6 +314,7 @@ void Earnings_Module::ReadFromLocal() {
       reward->uin = entry["uin"].Long();
       reward->attempts = int(entry["asked"].Long());
       for (const Json& count : entry["had"].Items()) reward->ownedBefore.push_back(count.Long());
+      reward->isFromDisk = true;
       reward->isUnrequestedOnDisk = reward->ownedBefore.empty();
       for (const Json& tool : entry["tools"].Items()) {
         if (tool.Items().size() == 2) reward->toolsBefore.insert({int(tool.Items()[0].Long()), tool.Items()[1].Long()});

@@ -73,6 +73,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     // Read from this device, which had stored it without ownedBefore, since it was never requested. So it waits while
     // the disk is full: see WaitForDisk().
     bool isUnrequestedOnDisk = false;
+    bool isFromDisk = false;  // read from this device: earned before the client's start
 
     // --- set before each request
     std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
