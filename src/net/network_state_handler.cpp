@@ -16,7 +16,7 @@ void NetworkStateHandler::NotifyState(EConnectState state) {
 }
 
 void NetworkStateHandler::NotifyError() {
-  if (IsInTeamBattle()) return HandleReconnect();
+  if (IsInTeamBattle()) return HandleReconnect();  // a question would cover the fight
   if (EnableReconnect) {
     if (++ReconnectCount < MAX_RECONN_COUNT) return HandleReconnect();
   } else if (QVNetwork* const network = QVNetwork::Instance()) {

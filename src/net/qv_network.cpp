@@ -83,7 +83,7 @@ bool QVNetwork::DeliverKickOut() {
   return true;
 }
 
-// Only the first call for each attempt to connect counts.
+// Subtracts the current attempt to connect from freeAttempts. Only the first call for each attempt counts.
 void QVNetwork::UseFreeAttempt() {
   if (std::exchange(hasUsedFreeAttempt, true)) return;
   freeAttempts -= double(LocalRandom::NextFloat(0.5F, 1.5F));  // at random, so that a crowd of clients spreads

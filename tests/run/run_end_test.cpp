@@ -241,7 +241,7 @@ TEST_F(RunEndTest, TheChoiceOfSkillsIsHiddenDuringAFight) {
   CRoomInstance& room = **std::ranges::find_if(map.GetRoomInsts(), hasMonsters);
   map.GetRoomFight().Begin(room, room.GetRoomCenterWorldPos());
   RunSeconds(untilWindowsChange);
-  hand.Press(pause);
+  hand.Press(pause);  // no longer covered
   hand.Press(resume);
 
   constexpr int moreThanAnyLife = 999999;

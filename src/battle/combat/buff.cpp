@@ -348,8 +348,8 @@ void CBuffEffect::Dispose() {
   if (std::exchange(isDisposed, true)) return;
   // If a weapon has raised the owner's maximum HP by this buff, he has only kept his share of them. So he also keeps
   // his share when the buff ends, even if the weapon is still in his hand. Otherwise each change to it would heal him.
-  std::optional<KeepShares> keepShares;
-  if (isFromWeapon) keepShares.emplace(*owner->DataEntity);
+  std::optional<KeepShares> ofMaxHpAndEnergy;
+  if (isFromWeapon) ofMaxHpAndEnergy.emplace(*owner->DataEntity);
   for (auto* const changes : {&attributeChanges, &levelChanges})
     owner->DataEntity->ApplyOrRevert(std::exchange(*changes, {}), CEntityData::revert);
   EndStun();

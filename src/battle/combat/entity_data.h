@@ -92,8 +92,9 @@ class KeptShare {
   void AddTo(StateHasher& hash) const;
 
  private:
-  // Each result is computed from `first` and `firstMax`, so roundings don't add up. With the old maximum, the entity
-  // has exactly what it had before.
+  // Weapons may change the maximum many times in a row. Each result is computed from what the entity had before the
+  // first of these changes, so roundings don't add up. After anything else that changes the value, such as a hit, the
+  // next change counts as the first.
   int64_t first = 0, firstMax = 0;  // before the first of the changes
   int64_t last = -1, lastMax = 0;   // after the last one; -1: there was none
 };
@@ -128,7 +129,7 @@ class CEntityData : public Object {
 
   // --- changes of the maximum HP, energy and shield. If a maximum rises, the entity also gets as much of its HP,
   // energy or shield. But if a weapon changes the maximum, the hero only keeps his share: see KeepShares
-  bool keepsShares = false;
+  bool keepsShares = false;  // true while a weapon changes a maximum
   KeptShare hpShare, energyShare, shieldShare;
 
   // In a larger team, monsters are stronger (team_strength.cpp). A second call takes account of friends who have left.

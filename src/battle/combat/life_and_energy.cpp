@@ -23,8 +23,9 @@ static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after) {
   return after > before ? current + after - before : std::min(current, after);
 }
 
-// Rounds up if the maximum is larger than before the first change, and down if it is smaller. So a player can't gain by
-// changing weapons between his shots.
+// Rounds up if the maximum is larger than before the first change, and down if it is smaller. Otherwise shots would be
+// free: a hero with 1 of 100 energy takes a weapon that doubles the maximum, has 2, fires for 1, and changes back. If
+// the half that is left were rounded up, he would have 1 again.
 int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_t least) {
   const bool isAsItWas = current == last && before == lastMax;  // nothing but weapons has changed it since
   if (!isAsItWas) first = current, firstMax = before;

@@ -55,7 +55,7 @@ void CEntityData::OnAddCurShield(int64_t value) {
   SendShieldView();
 }
 
-// The maximum has risen by the value.
+// The maximum has risen by the value. If a weapon has raised it, the hero keeps his share: see KeepShares.
 void CEntityData::OnAddMaxShield(int64_t value) {
   if (!keepsShares) return OnAddCurShield(value);
   CurrentShield = int(shieldShare.Follow(CurrentShield, GetMaxShield() - value, GetMaxShield()));

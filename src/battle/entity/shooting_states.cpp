@@ -155,13 +155,13 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
     timeSinceBonus -= weapon->GetAddAttrInterval();
     std::vector<GoodData> added;
     CSkillUtil::AddAttrsToList(weapon->GetAddAttrStr(), added);
-    const KeepShares keepShares(*EntSelf.DataEntity);
+    const KeepShares ofMaxHpAndEnergy(*EntSelf.DataEntity);
     EntSelf.DataEntity->ApplyOrRevert(added, CEntityData::apply);
     bonuses.insert(bonuses.end(), added.begin(), added.end());
   }
   void LoseBonuses() {
     maxBonusTime = bonusTime = timeSinceBonus = 0;
-    const KeepShares keepShares(*EntSelf.DataEntity);
+    const KeepShares ofMaxHpAndEnergy(*EntSelf.DataEntity);
     EntSelf.DataEntity->ApplyOrRevert(std::exchange(bonuses, {}), CEntityData::revert);
   }
   std::vector<GoodData> bonuses;  // that he has now

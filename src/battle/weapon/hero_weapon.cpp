@@ -30,12 +30,12 @@ void HeroWeapon::OnLost() {
 void HeroWeapon::OnChargeBegin() {
   if (IsCharging()) return;  // the hero has only begun or stopped to walk, and his charge goes on
   CSkillUtil::AddAttrsToList(weapon->GetRoleXuliAttr(), chargeAttributes);
-  const KeepShares keepShares(*player->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*player->DataEntity);
   player->DataEntity->ApplyOrRevert(chargeAttributes, CEntityData::apply);
 }
 
 void HeroWeapon::OnChargeEnd() {
-  const KeepShares keepShares(*player->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*player->DataEntity);
   player->DataEntity->ApplyOrRevert(std::exchange(chargeAttributes, {}), CEntityData::revert);
 }
 

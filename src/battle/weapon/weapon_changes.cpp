@@ -156,7 +156,7 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   ClearHitInfos(weapon);
   RemoveHurtingAreas(weapon);
 
-  const KeepShares keepShares(*EntSelf->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);
   TakeSkillsBack(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;
@@ -209,7 +209,7 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
   // A weapon that stays in his hand already gives the buff of its part. A second buff would add to it.
   const bool wasMainWeapon = weapon && std::exchange(weapon->IsMainWeapon, true);
   if (weapon && !wasMainWeapon) {
-    const KeepShares keepShares(*EntSelf->DataEntity);
+    const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);
     weapon->OnWeaponBeMainUse();
   }
 
@@ -313,7 +313,7 @@ void CWeaponComp::ResetCharge(CarriedWeapon& weapon, bool pickOnMap) {
 // Gives the hero the weapon's passive skills. SkillList has only those that he didn't know before: they go with the
 // weapon.
 void CWeaponComp::GiveSkills(CarriedWeapon& weapon) {
-  const KeepShares keepShares(*EntSelf->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);
   const auto knows = [&](int skill) { return EntSelf->SkillAgent->GetSkillByID(skill) != nullptr; };
   for (const int skill : weapon.GetAddSkills()) {
     if (knows(skill)) continue;

@@ -115,7 +115,7 @@ WeaponPartErr CWeaponComp::CheckInstallWeaponPartCond(const CarriedWeapon* weapo
 
 WeaponPartErr CWeaponComp::InstallWeaponPart(CarriedWeapon* weaponData, int partId) {
   if (!weaponData) return WeaponPartErr::WeaponNoExist;
-  const KeepShares keepShares(*EntSelf->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);
   const WeaponPartErr result = weaponData->InstallWeaponPart(partId);
   if (result != WeaponPartErr::Succ) return result;
   constexpr int partSound = 20023;

@@ -43,7 +43,7 @@ static void OnRoomStageChange(const LMEvent_RoomStateChange& evt) {
   Notify(N::BattleUI::BATTLE_ROOM_STATE_CHANGE, evt.roomState);
   const bool isFighting = evt.roomState == ERoomState::eFight;
   SkillSelect_Module::OnFight(isFighting);
-  if (isFighting) StoreRewardOfLostRun();
+  if (isFighting) StoreRewardOfLostRun();  // the system may end the client during the fight
 }
 static void OnChangeActiveSkill(const LMEvent_ChangeActiveSkill& evt) {
   Notify(N::BattleUI::BATTLE_ADD_ACTIVE_SKILL, evt.skillID);

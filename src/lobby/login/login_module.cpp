@@ -242,11 +242,12 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
   if (!rsp || rsp->iRet != 0) return;
   const bool hasLastZone = rsp->iLastZone >= 1;  // false: he has none yet, or the server doesn't know yet who he is
   if (hasLastZone) OnZoneTold(rsp->iLastZone);
-  const bool hasEntered = Login_Control::IsLogined || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
-  if (hasEntered && !mFirstRequestZone) return;
+  const bool isEnteringOrInGame = Login_Control::IsLogined || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
+  const bool hasList = !mFirstRequestZone;
+  if (isEnteringOrInGame && hasList) return;
   LoginAccounts::GetModule()._ZoneListInfoRsp = rsp;
   // A late list must not change the zone in which the player is.
-  const bool isInZone = hasEntered && ZoneId != 0;
+  const bool isInZone = isEnteringOrInGame && ZoneId != 0;
   if (!isInZone) ZoneId = hasLastZone ? rsp->iLastZone : rsp->iNewestZone;
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
   mFirstRequestZone = false;

@@ -531,7 +531,7 @@ TEST_F(Cages, InATeamTwoPlayersFreeAPersonOnce) {
 }
 
 // Only the captain can free the prisoner of his task, or talk to its person. A friend may have come there first.
-TEST_F(Cages, InATeamAFriendKeepsNobodyFromThePeopleOfATask) {
+TEST_F(Cages, InATeamAFriendWhoCameFirstDoesNotKeepTheCaptainFromThePeopleOfHisTask) {
   const TSVector place = middle + TSVector{0, 0, 1};
   Room().SetRoomState(ERoomState::ePassed);
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle + TSVector{1, 0, 0}, Rotation::identity);
@@ -549,7 +549,7 @@ TEST_F(Cages, InATeamAFriendKeepsNobodyFromThePeopleOfATask) {
     // The friend's press only takes his own button, until his next step.
     mate->contextButton.Press();
     EXPECT_FALSE(mate->OptTarget);
-    Hero().contextButton.ChooseHolder();  // as if something else had come near
+    Hero().contextButton.ChooseHolder();  // computes again for what his button is, as after each step
     EXPECT_EQ(Hero().OptTarget, guest);
     run.LetObjectsNotice(*mate);
     EXPECT_EQ(mate->OptTarget, guest);

@@ -120,7 +120,7 @@ TEST_F(WeaponChargeTest, AnAttackThatRaisesTheMaximumHpDoesNotHeal) {
     Hero().SetHPValue(60);
     HoldTrigger(1s);
     EXPECT_GT(Hero().HPMaxValue(), maxHP);
-    run.Step(2s);
+    run.Step(2s);  // without the trigger, the attack and its bonus end
     EXPECT_EQ(Hero().HPMaxValue(), maxHP);
     EXPECT_EQ(Hero().HPValue(), 60);
   }

@@ -277,8 +277,9 @@ TEST_F(LimitsTest, ABuffOfAWeaponDoesNotHealIfItEndsByItself) {
   }
 }
 
-// Each of the two weapons has a skill, and also brings a secondary weapon with one. So the bonuses end in another order
-// than they began. If each change rounded anew, the hero would lose all in this test.
+// Each of the two weapons has a skill, and also brings a secondary weapon with one. At each press, the skills of the
+// weapons are exchanged first, and then those of the secondary weapons. So the bonuses end in another order than they
+// began. If each change rounded anew, the hero would lose all in this test.
 TEST_F(LimitsTest, AnyNumberOfChangesLeavesTheHeroWhatHeHad) {
   SetLimits({57, 57, 57});
   const auto addBringer = [&](std::string_view own, std::string_view ofSecondary) {

@@ -13,8 +13,8 @@
 //   to other requests the client requests the same data once more after 15 s, or later while the server is slow
 // The client connects again if nothing at all comes for 30 s, or for 120 s while a login or an entry is pending:
 // QVNetwork::CheckConnection() has the whole rule. An entry that the server refuses after a lost connection is sent
-// again after 5 s. After the first minute, it is sent every 30 s. But if the first one got no reply, and the server is
-// too busy for the next one, the client waits for a minute.
+// again after 5 s. After the first minute, it is sent every 30 s. But if the server hasn't replied to an entry, and is
+// too busy for its repetition, the next one follows after 60 s.
 //
 // A reply doesn't name its request: it goes to the oldest pending request with its message id.
 #pragma once

@@ -89,7 +89,8 @@ TEST_F(ServerTrouble, ThePlayerReturnsSoonAfterTheServerHasHung) {
   }
 }
 
-// Perhaps it needs as long for each reply. Connections that it has closed don't count, and a reply begins a new count.
+// A silent server may only be slow. So after each wait in vain, the next connection has 120 s more, up to 360 s. A
+// connection that the server closes is no wait in vain. Once the player is back in the game, it is 120 s again.
 TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
   LogIn();
   const auto getNextWait = [this] {  // s, until the client leaves this connection
@@ -236,8 +237,8 @@ TEST_F(ServerTrouble, ALateLoginIsIgnoredIfThePlayerIsTypingAnotherAccount) {
   EXPECT_FALSE(Login_Module::GetModule().GetModuleData()._loginRsp);
 }
 
-// The player presses three times, and the server still works on the first login. It refuses the others, at once or when
-// it comes to them.
+// The player presses three times, and the server still works on the first login. It refuses the other two, at once or
+// much later. Both refusals come before the reply to the first login, and the client must not take them for that reply.
 TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOnes) {
   for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
     for (const bool refusesAtOnce : {true, false}) {
