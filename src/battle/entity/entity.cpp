@@ -12,7 +12,6 @@
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/facing.h"
-#include "battle/entity/player.h"
 #include "battle/entity/wall_sliding.h"
 #include "battle/level/map_mgr.h"
 #include "battle/skill/passive_skill_comp.h"
@@ -29,7 +28,6 @@
 #include "config/tables.h"
 #include "config/tables/characters.h"
 #include "platform/text.h"
-#include "proto/enums.h"
 #include "shell/app/common_function.h"
 #include "shell/app/layers.h"
 #include "shell/events/views.h"
@@ -243,14 +241,6 @@ void Entity::PlayAttack() {
 void Entity::ExcuteDead(LogicGo* src) {
   if (WeaponComp) WeaponComp->OnRoleDead();
   const Ref<BaseEntity> killer(src ? src->Entity() : nullptr);
-
-  // --- the own player's achievements
-  const auto* const player = dynamic_cast<Player*>(killer.Get());
-  if (player && player->IsSelf) {
-    if (TypeEntity == ETypeEntity::Monster) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_NUM, 1);
-    if (TypeEntity == ETypeEntity::Boss) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_BOSS, 1);
-  }
-
   const int killerID = killer ? killer->ID : 0;
   if (CMapMgr* const map = CMapMgr::Get())
     map->DispatchEvent(EntityEvent::BeKill, 0, {Ref<BaseEntity>(this), killerID});

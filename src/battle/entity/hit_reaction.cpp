@@ -16,6 +16,7 @@
 #include "battle/world/physics_objects.h"
 #include "battle/world/world_mgr.h"
 #include "config/tables/characters.h"
+#include "proto/enums.h"
 #include "shell/app/sound_mgr.h"
 #include "shell/events/hud.h"
 #include "shell/events/views.h"
@@ -29,6 +30,14 @@ static int64_t CreditedPlayer(BaseEntity* source) {
   if (entity && entity->TypeEntity == ETypeEntity::Assist) entity = entity->CallerEntity.Get();
   const auto* const player = dynamic_cast<const Player*>(entity);
   return player ? player->PlayerUinID : 0;
+}
+
+// The kills of the own hero count for his player's achievements. killer: null if nobody gets the credit.
+static void ReportAchievement(const Entity& victim, const BaseEntity* killer) {
+  const auto* const player = dynamic_cast<const Player*>(killer);
+  if (!player || !player->IsSelf) return;
+  if (victim.TypeEntity == ETypeEntity::Monster) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_NUM, 1);
+  if (victim.TypeEntity == ETypeEntity::Boss) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_BOSS, 1);
 }
 
 static bool IsRoomFighting() {
@@ -79,7 +88,10 @@ void Entity::BeHit(const HpChange& hit) {
   if (EnableHittedAni && !IsBusy()) Flinch();
   if (HPValue() <= 0 && !IsDead()) {
     const bool isSaved = WeaponComp && WeaponComp->LimitDead();  // some weapons save their hero's life
-    if (!isSaved) ExcuteDead(hit.src);
+    if (!isSaved) {
+      ReportAchievement(*this, source ? source.Get() : hit.dealer);
+      ExcuteDead(hit.src);
+    }
   }
   HittedSrc = source;  // also if the entity is dead now
   if (!source) return;

@@ -83,7 +83,7 @@ struct HpChange {
   FP backRatio = 0;                           // adds to the speed of the push, see Entity::HitBackRatio
   EAttackType atkType = EAttackType::Normal;  // how the number over its head looks
   bool bNeedFight = true;                     // true: hurts monsters only during a fight of the current room
-  Entity* dealer = nullptr;                   // without src: whose damage it is in the ranking. null: nobody's
+  Entity* dealer = nullptr;                   // without src: who gets the credit for the hit. null: nobody
 };
 
 enum class GameBattleActType {

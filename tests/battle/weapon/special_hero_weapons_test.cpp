@@ -4,8 +4,10 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/weapon/armed_hero.h"
+#include "proto/enums.h"
 #include "shell/events/reports.h"
 #include "shell/events/views.h"
+#include "shell/events/windows.h"
 #include "support/device.h"
 #include "view/controls/skill_btns.h"
 
@@ -552,12 +554,14 @@ TEST_F(InfinityGloveTest, StrikesTheRoomWhenAFullChargeIsReleased) {
   EXPECT_EQ(Weapons().GetMainWeaponID(), spentGlove);
 }
 
-TEST_F(InfinityGloveTest, ItsKillsCountForTheTasksOfThePlayer) {
+TEST_F(InfinityGloveTest, ItsKillsCountForTheTasksAndAchievementsOfThePlayer) {
   enemy->SetHPValue(1);
   HoldTrigger(5.5s);
   run.Step(5);
   EXPECT_TRUE(enemy->IsDead());
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
 }
 
 TEST_F(InfinityGloveTest, ItsDamageCountsForThePlayerInTheRanking) {
