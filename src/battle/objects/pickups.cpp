@@ -1,8 +1,11 @@
 #include "battle/objects/pickups.h"
 
+#include <algorithm>
+
 #include "battle/entity/player.h"
 #include "battle/level/drop_spread.h"
 #include "battle/objects/operable.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/weapon/weapon_synthesis.h"
 #include "battle/world/battle_context.h"
@@ -179,7 +182,10 @@ void InteractivePickup::OnButtonPress(Player& player) {
 
 void InteractivePickup::TryToTake(Player& hero) {
   if (!Serves(hero) || !IsAvailable()) return;
-  if (CanLookAd && !BattleContext::Get().isTeamBattle) return OfferAd(hero);
+  if (CanLookAd && !BattleContext::Get().isTeamBattle) {
+    if (IsUsableBy(hero)) OfferAd(hero);
+    return;
+  }
   if (!CanPay(hero)) {
     constexpr int notEnoughGold = 1;
     return X2MBridge::Send_LMEvent_SkillBtnPressTick(notEnoughGold, ID, hero.IsSelf);  // the view tells the player
@@ -407,6 +413,22 @@ void WeaponPickup::GiveWeaponTo(Player& player, TSVector place) {
 void SkillPickup::ApplyData() {
   dropData = Ref(data.Entity<DropSkillData>());
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
+}
+
+// Nobody pays for a skill in vain. If only his weapon gives it to the hero, it is of use: he keeps it without the
+// weapon.
+bool SkillPickup::IsUsableBy(Player& player) {
+  const bool isFree = SalePrice() == 0 && !CanLookAd;
+  if (isFree) return true;
+  const auto has = [&](int skill) { return player.SkillAgent->GetSkillByID(skill) != nullptr; };
+  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(&player);
+  const bool isOfWeapon = weapon && std::ranges::count(weapon->SkillList, dropData->SkillID) > 0;
+  const char* tip = nullptr;
+  if (has(dropData->SkillID) && !isOfWeapon) tip = "你已经拥有该技能";  // he has it already
+  const int mainSkill = Skill_Data->iMainSkillID;
+  if (mainSkill != 0 && !has(mainSkill)) tip = "你还无法学习该技能";  // it extends a skill that he lacks
+  if (tip && player.IsSelf) X2MBridge::Post(LMEvent_FloatTip{.TipContent = tip});
+  return !tip;
 }
 
 void SkillPickup::GiveTo(Player& player) {

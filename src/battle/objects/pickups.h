@@ -208,6 +208,7 @@ class SkillPickup : public InteractivePickup {  // a passive skill
 
  protected:
   bool IsAvailable() const override { return !receiver && Skill_Data; }
+  bool IsUsableBy(Player& player) override;
   void ApplyData() override;
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;

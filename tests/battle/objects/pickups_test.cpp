@@ -242,6 +242,43 @@ TEST_F(Pickups, AHeroLearnsASkillByTakingIt) {
   EXPECT_TRUE(run.Hero().SkillAgent->GetSkillByID(skillID));
 }
 
+// Otherwise he would get nothing for his gold, or for watching an ad.
+TEST_F(Pickups, AHeroDoesNotPayForASkillThatHeHasOrCannotLearn) {
+  constexpr int price = 20, skillID = 2110, gunWithSkill = 88001, unknownSkill = 2990, extension = 2991;
+  AddToSampleGame(GunRow(gunWithSkill, {{"sAddSkills", skillID}}) +
+                  TableRow("Skill_skill", {{"iID", 991}, {"iSkillID", extension}, {"iMainSkillID", unknownSkill}}));
+  Player& hero = run.Hero();
+  hero.BattleData().AddGold(price);
+  const auto offerSkill = [&](int skill) {
+    const auto data = Make<DropSkillData>();
+    data->SkillID = skill, data->SalePrice = price;
+    run.Step(500ms);  // otherwise the next press would count as a double tap for the last skill
+    return Offer<SkillPickup>(EGameObjFoodType::eSkill, data);
+  };
+  hero.AddPassiveSkill(skillID);  // after a level, for example
+  for (const int skill : {extension, skillID}) {
+    const auto pickup = offerSkill(skill);
+    for (const bool isForAd : {false, true}) {
+      pickup->CanLookAd = isForAd;
+      PressButton();
+      EXPECT_FALSE(pickup->receiver);
+      EXPECT_THAT(run.Take<LMEvent_FloatTip>(), SizeIs(1));  // the player is told why
+      EXPECT_THAT(run.Take<LMEvent_ShowAdPopPanel>(), IsEmpty());
+    }
+    pickup->DisposeAll();
+  }
+  EXPECT_EQ(Gold(), price);
+
+  // A skill that only his weapon gives him would go with it. If he buys the skill, he keeps it.
+  hero.RemovePassiveSkill(skillID);
+  hero.WeaponComp->OnPickWeapon(gunWithSkill);
+  ASSERT_TRUE(hero.SkillAgent->GetSkillByID(skillID));
+  const auto pickup = offerSkill(skillID);
+  PressButton();
+  EXPECT_EQ(pickup->receiver.Get(), &hero);
+  EXPECT_EQ(Gold(), 0);
+}
+
 TEST_F(Pickups, AHeroHasAWeaponInHisHandAtOnce) {
   Offer<WeaponPickup>(EGameObjFoodType::eWeapon, MakeItem(weapons::rifle, EDropItemFrom::eSale));
   PressButton();
