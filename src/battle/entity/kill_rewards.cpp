@@ -39,9 +39,10 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
 
   // --- tasks. In a team, the captain's device reports all kills for his tasks, whoever the killer is, as long as his
   // hero lives. For a player alone, the kills of his hero and of its helpers count, and also those without a killer:
-  // the glove that strikes the whole room and the bombs of a talent name none
+  // the glove that strikes the whole room and the bombs of a talent name none, and the buffs of a burning area name the
+  // victim itself
   const auto* const killer = dynamic_cast<const Entity*>(mWorldMgr->GetEntityByID(args[1].As<int>()));
-  const bool isKillOfOthers = killer && !killer->IsOnHeroesSide();  // such as a trap
+  const bool isKillOfOthers = killer && killer != victim && !killer->IsOnHeroesSide();  // such as a trap
   const BattleContext& context = BattleContext::Get();
   const int victimID = victim ? victim->IDType : 0;
   if (context.InBattle() && context.isTeamBattle) {

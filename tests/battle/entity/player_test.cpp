@@ -457,6 +457,19 @@ TEST_F(HeroTest, KillsOfTheHerosHelperAreReportedForHisTasksButNotThoseOfATrap) 
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), IsEmpty());
 }
 
+// An area, such as the fire that a bomb leaves, gives its buffs to monsters as if they came from the monsters
+// themselves.
+TEST_F(HeroTest, AMonsterThatHasBurntInAnAreaIsReportedForTheTasksOfThePlayer) {
+  constexpr int burning = 5011;
+  run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // only then, buffs hurt monsters
+  const auto monster = AddMonster(inFirstRoom);
+  monster->SetHPValue(1);
+  run.World().SendBuff(monster.Get(), burning);
+  ASSERT_TRUE(run.StepUntil([&] { return monster->IsDead(); }, 3s));
+  run.Step();
+  EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+}
+
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
   ASSERT_FALSE(run.Hero().IsViewMustFollowEnt());
   run.Map().ResetPlayerPos({});
