@@ -55,10 +55,10 @@ void WorldPlayers::CreateDynamicNpcInternal(const Ref<TUserTaskInfo>& info, int6
                              .TaskInfo = info};
     // If the place is on a later map, CMapMgr::CheckCreateNpcOrCage() creates the guest there.
     if (isMeeting) {
-      run.NpcSpawn = guest;
+      run.NpcSpawns.push_back(guest);
       if (guest.Level == map.CurMapIndex) map.CreateNpc(guest);
     } else {
-      run.CageSpawn = guest;
+      run.CageSpawns.push_back(guest);
       if (guest.Level == map.CurMapIndex) map.CreateCage(guest);
     }
   }
@@ -73,8 +73,12 @@ void CMapMgr::CheckCreateNpcOrCage() {
   Player* const host = WorldMgr::Get()->EntHost();
   if (!host) return;
   const CBattleData& run = host->BattleData();
-  if (run.NpcSpawn.Level == CurMapIndex) CreateNpc(run.NpcSpawn);
-  if (run.CageSpawn.Level == CurMapIndex) CreateCage(run.CageSpawn);
+  for (const NpcSpawnInfo& guest : run.NpcSpawns) {
+    if (guest.Level == CurMapIndex) CreateNpc(guest);
+  }
+  for (const NpcSpawnInfo& prisoner : run.CageSpawns) {
+    if (prisoner.Level == CurMapIndex) CreateCage(prisoner);
+  }
 }
 
 Ref<BaseEntity> CMapMgr::CreateNpc(const NpcSpawnInfo& info) {

@@ -276,5 +276,6 @@ void CBattleData::ResetData() {
   bag.clear();
   bagAtStart.clear();
   gold = 0;
-  NpcSpawn = CageSpawn = {};
+  NpcSpawns.clear();
+  CageSpawns.clear();
 }

@@ -29,10 +29,10 @@ class CBattleData {
   explicit CBattleData(Player& player) : player(player) {}
   ~CBattleData();
 
-  int KillMonsterCount = 0;                     // of the whole team. Only this device's own hero has it
-  NpcSpawnInfo NpcSpawn, CageSpawn;             // Level 0: no task places anybody
-  std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;  // how much each of the townspeople likes the player
-  int GetNpcFavoLevelById(int npcID) const;     // 0: the player doesn't know this person
+  int KillMonsterCount = 0;                         // of the whole team. Only this device's own hero has it
+  std::vector<NpcSpawnInfo> NpcSpawns, CageSpawns;  // for the player's tasks: people who are free, and prisoners
+  std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;      // how much each of the townspeople likes the player
+  int GetNpcFavoLevelById(int npcID) const;         // 0: the player doesn't know this person
 
   // --- what the hero gains and loses
   // Alone, it counts at once. In a team, all devices have to make the change in the same frame. So the first call only

@@ -5,7 +5,9 @@
 
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
+#include "battle/objects/cage.h"
 #include "battle/skill/area_effects.h"
+#include "battle/town/people.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "proto/bag.h"
@@ -448,6 +450,32 @@ TEST_F(GuestsForTasks, InATeamOnlyTheTasksOfItsCaptainCount) {
   constexpr bool isTeam = true;
   world.CreateDynamicNpc(isTeam);
   EXPECT_THAT(errors.Take(), ElementsAre("tower is no whole number in the cell 1;tower"));
+}
+
+TEST_F(GuestsForTasks, WaitOnTheirMapAlsoIfOthersWaitOnLaterOnes) {
+  const auto makeTask = [](int id, E_TASK_TARGET_TYPE kind, const char* place, int person) {
+    AddToSampleGame(TableRow("TaskInfo", {{"iID", id}, {"iTaskId", id}, {"iNpcCompleteID", person}}));
+    const auto task = MakeTask(place);
+    task->iTaskId = id, task->vecDesire[0]->iCommonId = kind;
+    return task;
+  };
+  const Records<TUserTaskInfo> tasks = {makeTask(21, E_TASK_TARGET_DIALOG, "2;0", people::traveller),
+                                        makeTask(22, E_TASK_TARGET_DIALOG, "3;0", people::musi),
+                                        makeTask(23, E_TASK_TARGET_RESCUE, "2;1", people::pangda),
+                                        makeTask(24, E_TASK_TARGET_RESCUE, "3;1", people::xiaofei)};
+  run.ChangeContext([&](BattleContext& context) { context.tasks = tasks; });
+  constexpr bool isTeam = false;
+  world.CreateDynamicNpc(isTeam);
+  constexpr bool isFirstMap = true;  // without the 0.7 s in which the heroes vanish
+  run.Map().GotoNextMap(isFirstMap);
+  ASSERT_EQ(run.Map().CurMapIndex, 2);
+
+  EXPECT_TRUE(GetNpc(people::traveller));
+  EXPECT_FALSE(GetNpc(people::musi));
+  std::vector<int> prisoners;
+  for (const PrisonerCage* const cage : world.GetEntities<PrisonerCage>(ObjectIds::cage))
+    prisoners.push_back(cage->NpcID);
+  EXPECT_THAT(prisoners, ElementsAre(people::pangda));
 }
 
 // --- heroes walk into the town
