@@ -305,8 +305,10 @@ void Login_Module::RequestOwnZone() {
 
 void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
   ParseZoneListRsp(request, rsp);
-  // A new player has no last zone. He plays in the newest one, or in the one that he has entered meanwhile.
-  const bool isNewPlayer = rsp && rsp->iRet == 0 && rsp->iLastZone < 1;
+  // A new player has no last zone. He plays in the newest one, or in the one that he has entered meanwhile. But if this
+  // device knows his zone, this is a late reply to the login window, from before the server knew him.
+  const bool hasStoredZone = LoginAccounts::GetModule().GetZone(AccountName()) > 0;
+  const bool isNewPlayer = rsp && rsp->iRet == 0 && rsp->iLastZone < 1 && !hasStoredZone;
   if (isNewPlayer) OnZoneTold(ZoneId);
   if (!IsWaitingForZone()) return;
   // The login window may have requested the first list only a moment ago.

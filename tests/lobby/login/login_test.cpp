@@ -549,7 +549,8 @@ constexpr double never = 1e6;  // s
 
 // In another zone, his account would be empty, and no window leads back.
 TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneHoweverLateTheirListComes) {
-  for (const double seconds : {0.5, 10.0, 18.0, 60.0, never}) {
+  // With 62 s, the login window's first requests have ended when their replies come.
+  for (const double seconds : {0.5, 10.0, 18.0, 62.0, never}) {
     for (const double pressedAfter : {0, 12, 27, 70}) {  // s, since the login window has requested its own list
       for (const bool isFirstListQuick : {true, false}) {
         SCOPED_TRACE(
