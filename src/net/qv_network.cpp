@@ -64,7 +64,11 @@ void QVNetwork::SetState(EConnectState state) {
 void QVNetwork::OnError(const char* description) {
   Diagnostic::Log("QVNetwork error: {0}", description);
   Error = true;
-  if (CGameBootState::IsBattleState()) UseFreeAttempt();  // does nothing if it was connected
+  const bool wasConnected = hasUsedFreeAttempt;
+  if (CGameBootState::IsBattleState() && !wasConnected) {
+    UseFreeAttempt();
+    ++failedInBattle;
+  }
   if (!DeliverKickOut()) SetState(EConnectState::ERROR);
 }
 
@@ -215,6 +219,7 @@ void QVNetwork::Update() {
 
   // Opens a requested connection, and gives up an attempt that takes too long.
   constexpr double secondsForAFreeAttempt = 10;
+  if (!CGameBootState::IsBattleState()) freeAttempts += std::exchange(failedInBattle, 0);
   freeAttempts = std::min(freeAttempts + Time::UnscaledDelta() / secondsForAFreeAttempt, maxFreeAttempts);
   const bool mayConnect = freeAttempts >= 1 && netFSM && netFSM->Loaded() && !IsWaitingForNetwork();
   if (requestOpenConnect && mayConnect) OpenConnection();

@@ -105,10 +105,12 @@ class QVNetwork : public QVBehaviour {
 
   // An overloaded server may close connections, and must not get many more at once. So some 12 connections may follow
   // each other, but in the long run there is one every 10 s. Attempts that fail only count in a battle. Otherwise, a
-  // player alone would be asked again at once, and a team's client would try again without a pause.
+  // player alone would be asked again at once, and a team's client would try again without a pause. After the battle,
+  // the client gets these attempts back.
   static constexpr double maxFreeAttempts = 12;
   double freeAttempts = maxFreeAttempts;  // each connection takes 0.5 to 1.5. Below 1: the next attempt waits
   bool hasUsedFreeAttempt = false;        // the current attempt has been subtracted from freeAttempts
+  int failedInBattle = 0;                 // attempts that have failed in the current battle, and were subtracted
 };
 
 // What the game's features use to connect. A component of the boot scene that stays as long as the client.

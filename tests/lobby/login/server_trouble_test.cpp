@@ -8,6 +8,7 @@
 #include "lobby/login/login_test.h"
 #include "lobby/team/battle_module.h"
 #include "proto/enums.h"
+#include "run/leave_battle.h"
 #include "support/recorder.h"
 
 using enum E_MSG_ID;
@@ -350,6 +351,20 @@ TEST_F(TroubleInABattle, APlayerAloneIsAskedEvery40SecondsWhileTheServerIsDown) 
   EXPECT_NEAR(CountQuestions(600), 15, 3);
   server.Open();
   EXPECT_LE(SecondsUntilIn(), 15);
+}
+
+// The pauses between the attempts are for the battle. At home, nothing works without the server.
+TEST_F(TroubleInABattle, ThePlayerIsInAtOnceIfTheServerIsBackWhenHeComesHome) {
+  for (int runs = 1; runs <= 5; ++runs) {
+    StartRun();
+    server.Close();
+    CountQuestions(90);
+    LeaveBattle();
+    ASSERT_TRUE(RunUntil([] { return CGameBoot::IsLobbyState() && !CGameBoot::Instance()->IsSwitching(); }));
+    server.Open();
+    EXPECT_LE(SecondsUntilIn(), 3) << runs;
+    RunSeconds(5);
+  }
 }
 
 // The client may connect 12 times without a pause. Each connection counts once, also in a battle.
