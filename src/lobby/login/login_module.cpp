@@ -341,10 +341,10 @@ int Login_Module::GetZoneToEnter() {
 // Call it with the error code of each reply to an entry after a login. If the server has refused the entry, the stored
 // zone may no longer exist, for example after a merger of zones. After two refusals, the next login leads into the
 // newest zone, if the list still doesn't come. A single refusal can have another reason: some servers end the token of
-// a login when the player presses the button again.
+// a login when the player presses the button again. And E_SVR_RET_NO_ZONE_INFO doesn't count: while a server is in
+// trouble, it may come for any zone.
 void Login_Module::ForgetRefusedZone(int code) {
-  const bool mayBeGone = IsSessionError(code) || code == E_SVR_RET_NO_ZONE_INFO || code == E_SVR_RET_NO_SERVER_GROUP;
-  if (!mayBeGone || toldZone != 0) return;
+  if (!IsSessionError(code) || toldZone != 0) return;
   constexpr int maxRefusals = 2;
   if (++zoneRefusals >= maxRefusals) LoginAccounts::GetModule().StoreZone(AccountName(), 0);
 }

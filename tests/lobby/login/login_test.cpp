@@ -622,12 +622,26 @@ TEST_F(TwoZones, AreStoredForEachAccountAlone) {
   EXPECT_EQ(Login_Module::ZoneId, 2);
 }
 
+// The server finds no zone at all for some minutes. That doesn't mean that this player's zone is gone.
+TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneAfterAnOutage) {
+  LogOut();
+  listSeconds = never;
+  for (const int code : {E_SVR_RET_NO_ZONE_INFO, E_SVR_RET_NO_SERVER_GROUP, E_SVR_RET_NO_ZONE_INFO}) {
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, code);
+    LogIn("player_1");
+    EXPECT_FALSE(Login_Control::IsLogined);
+  }
+  LogIn("player_1");
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
 // After a merger of zones, the server refuses entries that name the old one.
 TEST_F(TwoZones, LetThePlayerInIfHisStoredOneIsGone) {
   LogOut();
   AccountOf(server, "player_1").zone = 2;
   listSeconds = never;
-  for (const int code : {E_SVR_RET_TOKEN_EXPIRE, E_SVR_RET_NO_ZONE_INFO}) {
+  for (const int code : {E_SVR_RET_TOKEN_EXPIRE, E_SVR_RET_NO_SESSION}) {
     server.RefuseNext(E_MSG_ID_ENTER_GAME, code);
     LogIn("player_1");
     EXPECT_EQ(Login_Module::ZoneId, 1);
