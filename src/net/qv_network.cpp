@@ -219,6 +219,7 @@ void QVNetwork::Update() {
 
   // Opens a requested connection, and gives up an attempt that takes too long.
   constexpr double secondsForAFreeAttempt = 10;
+  // After a battle, the client gets back the attempts that have failed there.
   if (!CGameBootState::IsBattleState()) freeAttempts += std::exchange(failedInBattle, 0);
   freeAttempts = std::min(freeAttempts + Time::UnscaledDelta() / secondsForAFreeAttempt, maxFreeAttempts);
   const bool mayConnect = freeAttempts >= 1 && netFSM && netFSM->Loaded() && !IsWaitingForNetwork();
@@ -265,6 +266,7 @@ void QVNetwork::Update() {
 //   in vain, a login or an entry has 240 s on the next connection, and then 360 s. The request for new tables ends
 //   after 120 s, so it only has more time if the player tries again.
 // - A server may also have forgotten the player, and still reply to hellos. So it is left after 22 minutes.
+//   The queue of a full server may take longer than 11.
 // - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
 //   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
 // - If an overloaded server refuses an entry that was sent again, the next one follows after 60 s.

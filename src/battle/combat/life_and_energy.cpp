@@ -36,6 +36,8 @@ int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_
   return last;
 }
 
+// While a weapon changes the maximum (keepsShares), the hero keeps his share of it. The share is computed from the
+// attributes: if they add up to 0 or less, MaxHP and MpMax are still 1, but he has no energy left.
 void CEntityData::OnHPUpdate(int64_t before) {
   const int64_t after = GetHpMaxValue(), least = std::min<int64_t>(CurrentHP, 1);  // no weapon kills its hero
   MaxHP = std::max<int64_t>(after, 1);

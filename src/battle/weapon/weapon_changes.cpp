@@ -156,7 +156,7 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   ClearHitInfos(weapon);
   RemoveHurtingAreas(weapon);
 
-  const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);
+  const KeepShares ofMaxHpAndEnergy(*EntSelf->DataEntity);  // otherwise each change of weapons would heal him
   TakeSkillsBack(weapon);
   if (weapon.IsMainWeapon) weapon.OnWeaponNoMainUse();
   weapon.IsMainWeapon = false;

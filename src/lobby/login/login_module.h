@@ -119,7 +119,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void OnGuestRegistered(const TMsgRegistryByTourist&, const Ref<TMsgResRegistry>& rsp);
   void ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp);
   void ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp);
-  void OnLateZoneList(const Ref<TMsgResQueryZoneList>& rsp);
+  void OnLateZoneList(const Ref<TMsgResQueryZoneList>& rsp);  // its request has ended before
   void WaitForOwnZone();
   void RequestOwnZone();
   bool IsWaitingForZone() const { return zoneRoutine && zoneRoutine->IsRunning(); }

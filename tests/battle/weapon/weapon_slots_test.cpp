@@ -242,9 +242,10 @@ TEST_F(LimitsTest, AHeroSurvivesAWeaponThatLowersHisHp) {
   Weapons().ChangeWeapon();
   EXPECT_EQ(Read(), (Values{1, 0, 0}));  // two thirds, rounded down, but at least 1 HP
   Weapons().ChangeWeapon();
-  EXPECT_EQ(Read(), (Values{1, 1, 1}));
+  EXPECT_EQ(Read(), (Values{1, 1, 1}));  // as before, since nothing but weapons has changed it
 }
 
+// He also has so much HP that the product of two such numbers doesn't fit into an FP.
 TEST_F(LimitsTest, AHeroWithoutEnergyOrShieldHasNoShareOfThem) {
   SetLimits({500'000, 0, 0});
   Pick(AddGun());

@@ -74,7 +74,7 @@ TEST_P(SlowStart, LeadsToTheLoginWindowWithTheFirstReply) {
 // Nothing comes from the server, and the player doesn't answer the question. So the client connects again by itself.
 TEST_F(LoginTest, AsksOnlyOnceWhetherToTryAgain) {
   server.ignoresRequests = true;
-  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 1);  // it has 120 s
+  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 1);  // a silent server has 120 s
   RunSeconds(385);
   server.ignoresRequests = false;
   hand.Press(okButton);

@@ -104,7 +104,7 @@ TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
     server.DisconnectAll();
     RunSeconds(1);
     for (const int seconds : waits) EXPECT_NEAR(getNextWait(), seconds, 3);
-    EXPECT_EQ(IsOpen(WindowID_CommonPopPanel), waits.size() == 3);  // the fourth loss in a row
+    EXPECT_EQ(IsOpen(WindowID_CommonPopPanel), waits.size() == 3);  // with DisconnectAll(), the fourth loss in a row
     server.ignoresRequests = false;
     RunSeconds(70);  // the client repeats its entry
   }
@@ -131,8 +131,9 @@ TEST_F(ServerTrouble, TheClientConnectsAgainAfter22MinutesIfOnlyHellosGetReplies
       hand.Press(loginButton);
     RunSeconds(2);
     EXPECT_EQ(CountConnections([this] { RunSeconds(1310); }), 0);
-    RegisterLogin(server);                                       // new connections work
-    EXPECT_EQ(CountConnections([this] { RunSeconds(40); }), 1);  // the time begins with the first reply to a hello
+    // The server accepts entries again. On the old connection, the client would send its next one much later.
+    RegisterLogin(server);
+    EXPECT_EQ(CountConnections([this] { RunSeconds(40); }), 1);  // 1320 s after the first reply to a hello
     EXPECT_LE(SecondsUntilIn(), 3);
     RunSeconds(5);
   }
@@ -200,7 +201,7 @@ TEST_F(ServerTrouble, OnlyThePlayerSendsALoginOrARegistrationAgain) {
     RunSeconds(115);
     hand.Press(button);  // is ignored, since the reply may still come
     EXPECT_TRUE(IsOpen(WindowID_Logging));
-    RunSeconds(10);
+    RunSeconds(10);  // after 120 s without a reply, the player may press again
     EXPECT_FALSE(IsOpen(WindowID_Logging));
     EXPECT_EQ(requests, 1);
     hand.Press(button);
