@@ -144,12 +144,13 @@ void BackPack_Module::DropAgain(const PropData& item) {
   Drop(item);
 }
 
-void BackPack_Module::PickUp(const PropData& item) {
+void BackPack_Module::PickUp(const PropData& item, int lostRequests) {
   if (IsBackPackFull(item.IiD, item.Numebr)) {
     DropAgain(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
   const auto change = GetModuleData().ledger.Begin(Change::PickUp, item);
+  change->lostRequests = lostRequests;
   WhenSlotsAreKnown([=, this] { SendChange(change); });
 }
 
@@ -357,7 +358,7 @@ void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
     stack.Numebr -= knownCount;
     if (stack.Numebr > 0) AddToBattle(stack);
   }
-  for (const auto& change : GetModuleData().ledger.ResolveLost(stacks)) DropRest(*change);
+  for (const auto& change : GetModuleData().ledger.ResolveLost(stacks)) EndLost(*change);
   PublishBag();
 }
 
@@ -384,6 +385,19 @@ void BackPack_Module::DropRest(const Change& change) {
     item.Numebr = change.doneCount;
     if (item.Numebr > 0) Drop(item);
   }
+}
+
+// Items that the hero has picked up while the lobby server was down are requested again. If they fell to the ground
+// now, he might never see them: he may be in a fight or on his way out of the map, or his run may be over.
+void BackPack_Module::EndLost(const Change& change) {
+  constexpr int maxRepetitions = 2;  // the request itself may be what makes the server close the connection
+  PropData missing = change.item;
+  missing.Numebr -= change.doneCount;
+  const bool isRepeated = change.kind == Change::PickUp && missing.Numebr > 0 && change.lostRequests < maxRepetitions;
+  if (isRepeated)
+    PickUp(missing, change.lostRequests + 1);
+  else
+    DropRest(change);
 }
 
 void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,

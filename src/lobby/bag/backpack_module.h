@@ -39,7 +39,8 @@ class BackPack_Module : public Module<BackPack_Module> {
   void RefreshIfStale();      // the same if the last list was refused or lost
 
   // --- single items
-  void PickUp(const PropData& item);          // if the bag has no room, the item lies before the hero again
+  // If the bag has no room, the item lies before the hero again. lostRequests: earlier ones for the same item.
+  void PickUp(const PropData& item, int lostRequests = 0);
   Ref<Change> Consume(const PropData& item);  // takes item.Numebr items out of the bag
   void Eat(PropData food);                    // a single item, if the battle allows it
   bool Discard(const PropData& stack);        // drops it before the hero. False: it is gone, or he holds this weapon
@@ -81,6 +82,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   Ref<Change> TakeOut(Change::Kind kind, const PropData& item);
   void SendChange(const Ref<Change>& change);
   void DropRest(const Change& change);  // call it when a change has ended
+  void EndLost(const Change& change);   // the same if it got no reply
   void RunQueued();
   void EndMove(const Ref<Change>& move, bool hasReply);
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);

@@ -47,9 +47,10 @@ class BagLedger {
     bool IsRemoval() const { return kind == Consume || kind == TryEat || kind == Discard; }
     int SignedCount() const { return IsRemoval() ? -item.Numebr : item.Numebr; }  // as in the request
     const Kind kind;
-    PropData item;        // with the number of items that come or go. Empty for a move
-    int doneCount = 0;    // once the change has ended: how many of them the server has taken or given
-    bool isLost = false;  // no reply came; the next list tells the result
+    PropData item;         // with the number of items that come or go. Empty for a move
+    int doneCount = 0;     // once the change has ended: how many of them the server has taken or given
+    bool isLost = false;   // no reply came; the next list tells the result
+    int lostRequests = 0;  // earlier ones for the same items
   };
 
   Ref<Change> Begin(Change::Kind kind, const PropData& item = {});      // before its request is sent

@@ -491,7 +491,8 @@ TEST_F(BagPlay, GivesAGrantedWeaponWhenTheTownIsReady) {
   EXPECT_TRUE(held.pendingGrants.empty());
 }
 
-TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
+// The hero may be in another room by then, or the run may be over. So the items don't fall to the ground.
+TEST_F(BagPlay, PutsAnItemIntoTheBagThoughItsRequestWasLost) {
   PutInSlot(1, bread, 5);
   EnterBattle();
   server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);  // the item has come, but its reply is unreadable
@@ -502,7 +503,24 @@ TEST_F(BagPlay, DropsAnItemAgainWhenItsRequestIsLost) {
   RunFrames();
   server.ignoresRequests = false;
   Reconnect();
-  EXPECT_EQ(CountAt(1), 5 + 1);
+  EXPECT_EQ(CountAt(1), 5 + 1 + 2);
+  EXPECT_EQ(CountCarriedItems(), CountAt(1));
+  EXPECT_TRUE(ItemsOnTheGround().empty());
+}
+
+TEST_F(BagPlay, DropsAnItemAgainWhenThreeRequestsForItAreLost) {
+  EnterBattle();
+  const auto ignoreRequest = [&] { server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM); };
+  ignoreRequest();
+  bag.PickUp({.Numebr = 2, .IiD = bread});
+  RunFrames();
+  for (int lostRequests = 1; lostRequests < 3; ++lostRequests) {
+    EXPECT_TRUE(ItemsOnTheGround().empty());
+    ignoreRequest();
+    Reconnect();
+  }
+  Reconnect();
+  EXPECT_TRUE(account.bag.empty());
   ASSERT_EQ(ItemsOnTheGround().size(), 1u);
   EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
 }
@@ -517,7 +535,7 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheServerRefusesIt) {
   EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
 }
 
-TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
+TEST_F(BagPlay, RequestsAnItemAgainWhenTheRefusalIsLost) {
   PutInSlot(1, bread, 5);
   EnterBattle();
   server.RefuseNext(E_MSG_ID_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
@@ -526,22 +544,21 @@ TEST_F(BagPlay, DropsAnItemAgainWhenTheRefusalIsLost) {
   bag.PickUp({.Numebr = 1, .IiD = bread});  // its notification looks like one for the first request
   RunFrames();
   Reconnect();
-  EXPECT_EQ(CountAt(1), 5 + 1);
-  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
-  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 2);
+  EXPECT_EQ(CountAt(1), 5 + 1 + 2);
+  EXPECT_TRUE(ItemsOnTheGround().empty());
 }
 
-TEST_F(BagPlay, DropsAnItemAgainWhenTheServerForgetsTheRequest) {
+TEST_F(BagPlay, RequestsAnItemAgainWhenTheServerForgetsTheRequest) {
   PutInSlot(1, bread, 5);
   EnterBattle();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
   RunSeconds(20);                           // after 15 s, the second request is overdue, and the client gets a new list
-  EXPECT_TRUE(account.bag.empty());
-  std::vector<int> dropped;
-  for (const DropItemData* const item : ItemsOnTheGround()) dropped.push_back(item->ItemId);
-  EXPECT_THAT(dropped, UnorderedElementsAre(axe, bread));
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(account.bag.begin()->second->iItemID, axe);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->ItemId, bread);
 }
 
 TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
@@ -550,8 +567,7 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
   bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come. The server ignores it
   RunSeconds(20);                            // after 15 s, the request is overdue, and the client gets a new list
-  EXPECT_EQ(account.OwnedCount(barrel), 1);  // the earned one
-  EXPECT_EQ(ItemsOnTheGround().size(), 1u);  // the other one
+  EXPECT_EQ(account.OwnedCount(barrel), 2);  // the earned one, and the other one, which is requested again
 }
 
 // The reply to the purchase is lost. The request for the pick-up waits for the next list, and then the server ignores
@@ -572,9 +588,7 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   server.dropsReplies = false;
   Reconnect();
   RunSeconds(30);
-  EXPECT_EQ(account.OwnedCount(bread), 2);
-  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
-  EXPECT_EQ(ItemsOnTheGround().back()->ItemCout, 1);
+  EXPECT_EQ(account.OwnedCount(bread), 2 + 1);  // the third one is requested again
 }
 
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
@@ -599,17 +613,18 @@ TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
     return wear;
   };
   loseReplies(server.ignoresRequests);
-  EXPECT_EQ(account.bag.size(), 3u);  // nothing has changed
-  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(foundAxeWear));
+  EXPECT_EQ(account.bag.size(), 3u + 1);  // nothing is discarded, and the found axe is requested again
+  EXPECT_TRUE(ItemsOnTheGround().empty());
 
   loseReplies(server.dropsReplies);
-  EXPECT_EQ(account.bag.size(), 1u);  // the found axe. The bread and both old axes are on the ground
+  EXPECT_EQ(account.bag.size(), 2u);  // both found axes. The bread and both old axes are on the ground
   constexpr int breadsWear = 100;     // bread doesn't wear out
-  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(foundAxeWear, breadsWear, 40, 70));
+  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(breadsWear, 40, 70));
 
-  Player& hero = *WorldMgr::Get()->EntHost();
-  ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);  // the battle has the found axe, too
-  EXPECT_EQ(hero.BattleData().GetItemList()[0].UID, items[0].UID);
+  std::vector<int64_t> axesInBattle, axesInBag;
+  for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) axesInBattle.push_back(item.UID);
+  for (const PropData& item : items) axesInBag.push_back(item.UID);
+  EXPECT_THAT(axesInBattle, testing::UnorderedElementsAreArray(axesInBag));
 }
 
 // Requests to use, move or discard an item name its slot. The client can't know the slots until the server has let the
