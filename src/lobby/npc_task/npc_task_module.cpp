@@ -334,7 +334,10 @@ void NPCTask_Module::OnProgress(const TMsgReqReportTaskProgress&, const Ref<TMsg
                                 AfterTalk afterTalk) {
   if (!reply) return;
   afterTalk.RemoveLeaver();
-  SendReqGetTaskInfo();
+  // Each kill is reported, and after a lost connection there may be hundreds of reports at once. While the list is
+  // pending, only the reply to the last report requests it again.
+  const bool isLastReport = !ProtoController::IsPending(E_MSG_ID_REPORT_TASK_PROGRESS);
+  if (isLastReport || !ProtoController::IsPending(E_MSG_ID_GET_TASK_INFO)) SendReqGetTaskInfo();
 }
 
 void NPCTask_Module::OnTaskAward(const TMsgReqGetTaskInfo& request, const Ref<TMsgResDrawTaskAward>& reply,

@@ -12,8 +12,10 @@
 #include "lobby/services/ads.h"
 #include "lobby/services/analytics.h"
 #include "lobby/warehouse/ware_house_module.h"
+#include "net/proto_controller.h"
 #include "platform/engine/camera.h"
 #include "platform/services/services.h"
+#include "proto/task.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
 #include "support/lobby_test.h"
@@ -363,6 +365,27 @@ TEST_F(BountyTest, ListsATaskInProgressInTheSideBar) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({inProgress, "2"}));  // the award is 2 breads
   Press(close);
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(inProgress)));
+}
+
+// This happens when the lobby server is back after some minutes. Many players come back at the same time.
+TEST_F(BountyTest, RequestsTheTasksTwiceForManyKillsAtOnce) {
+  constexpr int killForGunsmith = 4, lastLineOfOffer = 12;  // content/config/tasks.txt
+  AcceptTask(killForGunsmith, gunsmith, lastLineOfOffer);
+  const int goal = NPCTask_Module::GetModule().GetTaskByID(killForGunsmith)->vecDesire.at(0)->iDesireId;
+  static int listRequests;
+  listRequests = 0;
+  ProtoController::onSend = [](const TarsStruct& record) {
+    if (dynamic_cast<const TMsgReqGetTaskInfo*>(&record)) ++listRequests;
+  };
+  const auto reportKill = [=](int monster) {  // as a run does for each kill, whatever monster the task wants
+    NPCTask_Module::SendReqReportTaskProgress(E_TASK_TARGET_KILL, goal, monster);
+  };
+  for (int i = 0; i < 28; ++i) reportKill(otherMonster);
+  for (int i = 0; i < 2; ++i) reportKill(chaser);
+  RunFrames(100);
+  ProtoController::onSend = nullptr;
+  EXPECT_EQ(listRequests, 2);  // for the first kill, and for the last one
+  EXPECT_THAT(hand.ReadScreen(), Contains("追击者(2/2)"));
 }
 
 // The trader wants 5 pieces of timber, from the bag or the warehouse.
