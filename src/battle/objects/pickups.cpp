@@ -415,8 +415,8 @@ void SkillPickup::ApplyData() {
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
 }
 
-// Nobody pays for a skill in vain. If only his weapon gives it to the hero, it is of use: he keeps it without the
-// weapon.
+// Nobody pays for a skill in vain. If only the weapon in his hand gives it to the hero, it is of use: he keeps it
+// without the weapon.
 bool SkillPickup::IsUsableBy(Player& player) {
   const bool isFree = SalePrice() == 0 && !CanLookAd;
   if (isFree) return true;

@@ -30,7 +30,7 @@ class CBattleData {
   ~CBattleData();
 
   int KillMonsterCount = 0;                         // of the whole team. Only this device's own hero has it
-  std::vector<NpcSpawnInfo> NpcSpawns, CageSpawns;  // for the player's tasks: people who are free, and prisoners
+  std::vector<NpcSpawnInfo> NpcSpawns, CageSpawns;  // for tasks: people who are free, and prisoners
   std::vector<Ref<TBaseNpcInfo>> baseNpcInfos;      // how much each of the townspeople likes the player
   int GetNpcFavoLevelById(int npcID) const;         // 0: the player doesn't know this person
 

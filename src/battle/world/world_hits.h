@@ -26,7 +26,8 @@ class WorldHits {
   // --- hits and heals. Negative numbers take HP away, positive ones heal. Nothing happens if the target is null.
   static CAttackData GetHitStruct(CAttackData hit);  // marks a positive number as a heal
   void SendHit_Buff(Entity* target, Entity* source, int64_t beforehit, GameBattleElementEnum element, int buffid);
-  // A hit without an attacker: it heals no hero, and pushes nobody. dealer: the hero whose damage it is in the ranking.
+  // A hit without an attacker: it heals no hero, and pushes nobody. dealer: the hero who gets the credit for it in the
+  // ranking, and for achievements.
   void SendHit_Skill(Entity* target, int64_t beforehit, Entity* dealer = nullptr);
   void SendHit_Bullet(IAttackable* target, Entity* src, int64_t beforeHit,
                       std::shared_ptr<CAttackBulletData> bulletData);

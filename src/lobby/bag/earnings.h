@@ -2,8 +2,8 @@
 // or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
 // log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
 // client at any time. If the server refuses such a reward only for now, for example because the player has no room, it
-// waits for his next login. So does a reward that wasn't requested before the client's start, while the disk is full.
-// An earning is given up after ten requests without a reply.
+// waits for his next login. So does a reward from before the client's start, if the disk is full and has no note that
+// it was requested. An earning is given up after ten requests without a reply.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
@@ -70,8 +70,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how many requests got no reply
     bool isPostponed = false;     // refused for now, or the disk is full: it is requested after the next login
-    // Read from this device, which had stored it without ownedBefore, since it was never requested. So it waits while
-    // the disk is full: see WaitForDisk().
+    // Earned before the client's start, and now on this device's disk without ownedBefore, as if it had never been
+    // requested. So it waits while the disk is full: see WaitForDisk().
     bool isUnrequestedOnDisk = false;
     bool isFromDisk = false;  // read from this device: earned before the client's start
 

@@ -306,7 +306,7 @@ void Login_Module::RequestOwnZone() {
 void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
   ParseZoneListRsp(request, rsp);
   // A new player has no last zone. He plays in the newest one, or in the one that he has entered meanwhile. But if this
-  // device knows his zone, this is a late reply to the login window, from before the server knew him.
+  // device knows his zone, this may be a late reply to the login window, from before the server knew him.
   const bool hasStoredZone = LoginAccounts::GetModule().GetZone(AccountName()) > 0;
   const bool isNewPlayer = rsp && rsp->iRet == 0 && rsp->iLastZone < 1 && !hasStoredZone;
   if (isNewPlayer) OnZoneTold(ZoneId);
@@ -338,11 +338,11 @@ int Login_Module::GetZoneToEnter() {
   return accounts._ZoneListInfoRsp ? accounts._ZoneListInfoRsp->iNewestZone : 0;
 }
 
-// Call it with the error code of each reply to an entry after a login. If the server has refused the entry, the stored
-// zone may no longer exist, for example after a merger of zones. After two refusals, the next login leads into the
-// newest zone, if the list still doesn't come. A single refusal can have another reason: some servers end the token of
-// a login when the player presses the button again. And E_SVR_RET_NO_ZONE_INFO doesn't count: while a server is in
-// trouble, it may come for any zone.
+// Call it with the error code of each reply to an entry after a login. If the server has refused the session, the
+// stored zone may no longer exist, for example after a merger of zones. After two such refusals, the next login leads
+// into the newest zone, if the list still doesn't come. A single one can have another reason: some servers end the
+// token of a login when the player presses the button again. Other errors don't count, not even E_SVR_RET_NO_ZONE_INFO:
+// while a server is in trouble, it may come for any zone.
 void Login_Module::ForgetRefusedZone(int code) {
   if (!IsSessionError(code) || toldZone != 0) return;
   constexpr int maxRefusals = 2;
