@@ -415,14 +415,12 @@ void SkillPickup::ApplyData() {
   Skill_Data = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(dropData->SkillID);
 }
 
-// Nobody pays for a skill in vain. If only the weapon in his hand gives it to the hero, it is of use: he keeps it
-// without the weapon.
+// Nobody pays for a skill in vain. If only a weapon gives it to the hero, it is of use: he keeps it without the weapon.
 bool SkillPickup::IsUsableBy(Player& player) {
   const bool isFree = SalePrice() == 0 && !CanLookAd;
   if (isFree) return true;
   const auto has = [&](int skill) { return player.SkillAgent->GetSkillByID(skill) != nullptr; };
-  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(&player);
-  const bool isOfWeapon = weapon && std::ranges::count(weapon->SkillList, dropData->SkillID) > 0;
+  const bool isOfWeapon = player.WeaponComp && player.WeaponComp->BringsSkill(dropData->SkillID);
   const char* tip = nullptr;
   if (has(dropData->SkillID) && !isOfWeapon) tip = "你已经拥有该技能";  // he has it already
   const int mainSkill = Skill_Data->iMainSkillID;

@@ -326,6 +326,11 @@ void CWeaponComp::KeepSkill(int skill) {
   for (const auto& weapon : WeaponsInUse()) std::erase(weapon->SkillList, skill);
 }
 
+bool CWeaponComp::BringsSkill(int skill) const {
+  return std::ranges::any_of(WeaponsInUse(),
+                             [=](const auto& weapon) { return std::ranges::count(weapon->SkillList, skill) > 0; });
+}
+
 void CWeaponComp::TakeSkillsBack(CarriedWeapon& weapon) {
   const auto skills = std::exchange(weapon.SkillList, {});
   for (std::size_t i = skills.size(); i-- > 0;) EntSelf->RemovePassiveSkill(skills[i]);

@@ -81,7 +81,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void TmpReplaceWeapon(int newWeaponID);         // a skill lends him a weapon in place of the main one
   void TmpResumeWeapon();                         // and takes it back
   void ShowCannotPickTip();
-  void KeepSkill(int skill);  // he has learnt it himself now: no weapon takes it away again
+  void KeepSkill(int skill);          // he has learnt it himself now: no weapon takes it away again
+  bool BringsSkill(int skill) const;  // he only has it from a weapon, and would lose it with that weapon
 
   // --- what happens to the hero
   bool LimitDead();         // he would die. True: a weapon has saved him (entity/hero_death.cpp)

@@ -279,6 +279,23 @@ TEST_F(Pickups, AHeroDoesNotPayForASkillThatHeHasOrCannotLearn) {
   EXPECT_EQ(Gold(), 0);
 }
 
+// If he puts down the weapon that brings the secondary one, he loses its skill. So it is worth the gold.
+TEST_F(Pickups, AHeroMayBuyTheSkillOfHisSecondaryWeapon) {
+  constexpr int price = 20, skillID = 2110, secondary = 88001, bringer = 88002;
+  AddToSampleGame(GunRow(secondary, {{"sAddSkills", skillID}}) + GunRow(bringer, {{"iSecondaryWeaponID", secondary}}));
+  Player& hero = run.Hero();
+  hero.BattleData().AddGold(price);
+  hero.WeaponComp->OnPickWeapon(bringer);
+  hero.WeaponComp->ChangeWeapon();  // a weapon brings the secondary one while it isn't in his hand
+  ASSERT_TRUE(hero.SkillAgent->GetSkillByID(skillID));
+  const auto data = Make<DropSkillData>();
+  data->SkillID = skillID, data->SalePrice = price;
+  const auto pickup = Offer<SkillPickup>(EGameObjFoodType::eSkill, data);
+  PressButton();
+  EXPECT_EQ(pickup->receiver.Get(), &hero);
+  EXPECT_EQ(Gold(), 0);
+}
+
 TEST_F(Pickups, AHeroHasAWeaponInHisHandAtOnce) {
   Offer<WeaponPickup>(EGameObjFoodType::eWeapon, MakeItem(weapons::rifle, EDropItemFrom::eSale));
   PressButton();
