@@ -64,8 +64,7 @@ void QVNetwork::SetState(EConnectState state) {
 void QVNetwork::OnError(const char* description) {
   Diagnostic::Log("QVNetwork error: {0}", description);
   Error = true;
-  const bool wasConnected = hasUsedFreeAttempt;
-  if (CGameBootState::IsBattleState() && !wasConnected) {
+  if (CGameBootState::IsBattleState() && !hasUsedFreeAttempt) {  // the attempt to connect has failed
     UseFreeAttempt();
     ++failedInBattle;
   }
