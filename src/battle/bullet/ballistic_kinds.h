@@ -62,7 +62,7 @@ class BulletMover : public Object {
 
   // --- flight by rays (ray_flight.cpp)
 
-  struct Contact {  // a target, a wall or a thing on the bullet's way. In the game: BulletTrigData
+  struct Contact {  // a target, a wall or a thing on the bullet's way. Old name: BulletTrigData
     Ref<BaseEntity> body;
     TSVector way;  // that of the whole step; with CritThrough: up to this body
   };
@@ -142,4 +142,4 @@ class BulletMover : public Object {
   WayOut wayOut = WayOut::None;
   FP wayOutLeft;  // m until it turns back
 };
-using CBulletMoveMgr = BulletMover;  // its name in the game
+using CBulletMoveMgr = BulletMover;  // old name

@@ -22,7 +22,7 @@ class ExplodingBullet : public BulletBaseEntity {
   // explosion.
   FP sizeFactor;
 };
-using BulletRangeBomb = ExplodingBullet;  // its name in the game
+using BulletRangeBomb = ExplodingBullet;  // old name
 
 class AreaLeavingBullet : public BulletBaseEntity {  // leaves an area on the ground where it ends
  public:
@@ -32,7 +32,7 @@ class AreaLeavingBullet : public BulletBaseEntity {  // leaves an area on the gr
  private:
   bool hasLeftArea = false;
 };
-using BulletEndRangeBomb = AreaLeavingBullet;  // its name in the game
+using BulletEndRangeBomb = AreaLeavingBullet;  // old name
 
 class AreaAtHitBullet : public BulletBaseEntity {  // leaves an area where it hits, before it ends
  public:
@@ -42,7 +42,7 @@ class AreaAtHitBullet : public BulletBaseEntity {  // leaves an area where it hi
  protected:
   bool hasLeftArea = false;
 };
-using BulletDelayBomb = AreaAtHitBullet;  // its name in the game
+using BulletDelayBomb = AreaAtHitBullet;  // old name
 
 // Sticks to its target or in a wall, and goes off at its end: it leaves its area there.
 class StickingBomb : public AreaAtHitBullet {
@@ -65,7 +65,7 @@ class StickingBomb : public AreaAtHitBullet {
   void OnTargetKilled();
   Ref<Entity> target;  // null: it sticks in a wall, or hasn't hit yet
 };
-using BulletDelayBombHostDead = StickingBomb;  // its name in the game
+using BulletDelayBombHostDead = StickingBomb;  // old name
 
 // Pulls monsters towards it while it waits after its hit. At its end it hurts those around it.
 class MagneticBullet : public AreaAtHitBullet {
@@ -73,7 +73,7 @@ class MagneticBullet : public AreaAtHitBullet {
   void FrameTick() override;
   void OnExplode() override;
 };
-using BulletMagnetic = MagneticBullet;  // its name in the game
+using BulletMagnetic = MagneticBullet;  // old name
 
 // Climbs out of sight and comes down somewhere else. There it explodes, and leaves nine areas on the ground.
 class BombFromTheSky : public ExplodingBullet {
@@ -98,4 +98,4 @@ class BombFromTheSky : public ExplodingBullet {
   std::function<void()> turnOver;
   Rotation rotationBeforeTop;  // the explosion has it again
 };
-using BulletAirplaneBomb = BombFromTheSky;  // its name in the game
+using BulletAirplaneBomb = BombFromTheSky;  // old name

@@ -9,7 +9,7 @@ class ReturningBullet : public BulletBaseEntity {  // turns back to its owner af
   void OnInitialize() override;
   void OnReturn() override { MoveReverse(); }
 };
-using BulletMoveReturn = ReturningBullet;  // its name in the game
+using BulletMoveReturn = ReturningBullet;  // old name
 
 // The hand from which a weapon was thrown. It stays empty until the weapon is back, and all others that were thrown.
 class ThrowersHand {
@@ -31,4 +31,4 @@ class BoomerangBullet : public BulletBaseEntity {  // a thrown weapon that turns
  private:
   ThrowersHand hand;
 };
-using BulletBoomerang = BoomerangBullet;  // its name in the game
+using BulletBoomerang = BoomerangBullet;  // old name

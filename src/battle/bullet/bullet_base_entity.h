@@ -205,7 +205,7 @@ class BulletBaseEntity : public BaseEntity {
   FP AoeRadius() const;                          // of an explosion or an area, in m
   const CAttributeBase* OwnerAttribute() const;  // null: no owner
   // The owner's bonuses for explosions: of their size (0.2: 20 %), the same for staffs, and of their damage in HP.
-  FP BlastRangeAdd() const;  // in the game: BulletBlastRangeAddData
+  FP BlastRangeAdd() const;  // old name: BulletBlastRangeAddData
   FP StaffBlastRangeAdd() const;
   int GetBlastAttackAdd() const;
 

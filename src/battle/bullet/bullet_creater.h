@@ -17,4 +17,4 @@ class BulletFactory {
   };
   Ref<BulletBaseEntity> GenerateBullet(const Args& args);
 };
-using CBulletCreater = BulletFactory;  // its name in the game
+using CBulletCreater = BulletFactory;  // old name

@@ -49,7 +49,7 @@ class BulletAttack : public Object {
   FP damageFactor = 1;
   std::vector<int> shootersDebuffs, extraDebuffs;  // buffs for hit targets. The second ones are only of this bullet
 };
-using CBulletAtkData = BulletAttack;  // its name in the game
+using CBulletAtkData = BulletAttack;  // old name
 
 // An action that a bullet repeats. Only tests add one, by AddIntervalActionData().
 struct CBulletIntervalData {
@@ -90,7 +90,7 @@ class BulletState : public Object {
   BulletBaseEntity* mBullet = nullptr;  // owns this
   std::vector<std::shared_ptr<CBulletIntervalData>> mIntervalDataList;
 };
-using CBulletDataMgr = BulletState;  // its name in the game
+using CBulletDataMgr = BulletState;  // old name
 
 // Shows the effects of a bullet.
 class BulletEffects : public Object {
@@ -105,4 +105,4 @@ class BulletEffects : public Object {
  private:
   BulletBaseEntity* mBullet = nullptr;
 };
-using CBulletShowMgr = BulletEffects;  // its name in the game
+using CBulletShowMgr = BulletEffects;  // old name

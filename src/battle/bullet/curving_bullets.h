@@ -32,7 +32,7 @@ class CurvingBullet : public BulletBaseEntity {
   TSVector lastDirection;     // behind the curve
   bool isThrownBack = false;  // then it flies like any other bullet
 };
-using Bullet11002101 = CurvingBullet;  // its name in the game
+using Bullet11002101 = CurvingBullet;  // old name
 
 class WeavingBullet : public BulletBaseEntity {  // weaves around its first heading
  public:
@@ -53,4 +53,4 @@ class WeavingBullet : public BulletBaseEntity {  // weaves around its first head
   FP aside, turningPoint;  // degrees from the first heading: now, and where the bullet turns to the other side
   bool isWeaving = true;   // false: it was thrown back, and flies straight on
 };
-using Bullet15000303 = WeavingBullet;  // its name in the game
+using Bullet15000303 = WeavingBullet;  // old name

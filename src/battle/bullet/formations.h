@@ -45,7 +45,7 @@ class FormationBullet : public BulletBaseEntity {
   Ref<FormationBullet> center;
   int index = 0;  // their place. Places are numbered around the polygon, and begin in front
 };
-using BulletPolygonForm = FormationBullet;  // its name in the game
+using BulletPolygonForm = FormationBullet;  // old name
 
 class SpinningFormationBullet : public FormationBullet {  // turns as it flies. No time or range ends it
  public:

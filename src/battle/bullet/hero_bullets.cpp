@@ -40,7 +40,7 @@ namespace {
 // --- with a body or a flight of their own
 
 // Hurts more from nearby, and gives more debuffs: three times within 1 m, twice within 2 m.
-class PointBlankBlast : public BulletBaseEntity {  // in the game: Bullet1090301
+class PointBlankBlast : public BulletBaseEntity {  // old name: Bullet1090301
   void HurtOnCollision(IAttackable& target, const CustomTSCollision& col) override {
     const auto shape = CellNumbers(WeaponCfg->sHurtShapeParam, '|');  // width, height, radius in thousandths
     const FP ownRadius = WeaponCfg->iHurtShapeType != 0 && shape.size() >= 3 ? FP(shape[2]) / 1000 : FP(0);
@@ -68,14 +68,14 @@ class BroadBullet : public BulletBaseEntity {  // has a body of its own size, wh
     Body()->SetLayer(CLayerMgr::Bullet);
   }
 };
-class BroadWallPiercingBullet : public BroadBullet {  // in the game: Bullet2000320
+class BroadWallPiercingBullet : public BroadBullet {  // old name: Bullet2000320
   int Radius() const override { return 1200; }
   bool HitWall() const override { return false; }
 };
 
 // Slows down from 0.5 s after its start until the end of its life. A random speed decides how fast it slows down,
 // though the bullet flies with this speed only until CallStart(): an old rule, kept on purpose.
-class DeceleratingBullet : public BulletBaseEntity {  // in the game: Bullet1010011
+class DeceleratingBullet : public BulletBaseEntity {  // old name: Bullet1010011
   static constexpr FP lowestSpeed = 1, steadySeconds = 0.5_fp;
   FP slowdown;  // m a second, in each second; 0: the row's life time is too short for it
   FP bornAt;
@@ -92,12 +92,12 @@ class DeceleratingBullet : public BulletBaseEntity {  // in the game: Bullet1010
   }
 };
 
-class LowHoppingBullet : public HoppingBullet {  // in the game: Bullet10210101
+class LowHoppingBullet : public HoppingBullet {  // old name: Bullet10210101
   FP HopHeight() const override { return 1; }
   bool BouncesOffWalls() const override { return false; }
 };
 
-class SwayingBullet : public BulletBaseEntity {  // in the game: Bullet10210900
+class SwayingBullet : public BulletBaseEntity {  // old name: Bullet10210900
   const CurveGroup* curve = nullptr;             // how far it is beside its line
   FP curveStart;                                 // when this curve began
   TSVector placeOnLine;                          // where the bullet would be if it didn't sway
@@ -128,7 +128,7 @@ class SwayingBullet : public BulletBaseEntity {  // in the game: Bullet10210900
 };
 
 // Turns to an enemy near its owner, and not to the owner's target.
-class EnemySeekingBullet : public HomingBullet {  // in the game: Bullet2000001
+class EnemySeekingBullet : public HomingBullet {  // old name: Bullet2000001
   FP mChangeDirInterval() const override { return 0.1_fp; }
   void CallStart() override {
     HomingBullet::CallStart();
@@ -138,7 +138,7 @@ class EnemySeekingBullet : public HomingBullet {  // in the game: Bullet2000001
 
 // --- lasers and their segments
 
-class LanternBeam : public LaserBeam {  // in the game: Bullet1090001
+class LanternBeam : public LaserBeam {  // old name: Bullet1090001
   int MaxReachWallCnt() const override { return 1; }
   int MaxSubBulletCnt() const override { return 1; }
   bool CustomRotate() const override { return true; }
@@ -153,20 +153,20 @@ class LaserFlash : public ShortLaser {  // is there for a single frame
 class OwnAngleLaserFlash : public LaserFlash {  // keeps the rotation that it was made with
   bool CustomRotate() const override { return true; }
 };
-class LateHurtingLaserSegment : public LaserSegment {  // in the game: Bullet1010113
+class LateHurtingLaserSegment : public LaserSegment {  // old name: Bullet1010113
   bool isTrihurtImmediately() const override { return false; }
 };
-class ThinLaserSegment : public LaserSegment {  // in the game: Bullet1010114
+class ThinLaserSegment : public LaserSegment {  // old name: Bullet1010114
   void CallAwake() override {
     LaserSegment::CallAwake();
     SetScale(TSVector{0.3_fp, 0.3_fp, 0.8_fp});
   }
 };
-class MonsterLaserSegment : public LaserSegment {  // in the game: Bullet1010116
+class MonsterLaserSegment : public LaserSegment {  // old name: Bullet1010116
   FP DefaultHitInterval() const override { return 3; }
 };
 // Its critical hits give a debuff, which is drawn for each segment.
-class RandomDebuffLaserSegment : public LaserSegment {  // in the game: Bullet200032501
+class RandomDebuffLaserSegment : public LaserSegment {  // old name: Bullet200032501
   void AttrSet(Ref<BulletAttack> atkData) override {
     constexpr int debuffs[] = {9512, 9513, 9002};
     LaserSegment::AttrSet(atkData);
@@ -179,18 +179,18 @@ class RandomDebuffLaserSegment : public LaserSegment {  // in the game: Bullet20
 constexpr int shockBuff = 9515;
 
 // The weapon with these bullets joins those that stick by lightning (LightningRodGun).
-class LightningRod : public StickingBomb {  // in the game: Bullet1010013
+class LightningRod : public StickingBomb {  // old name: Bullet1010013
   BulletArea Area() const override { return {.FxID = 4000240, .BuffIDs = {shockBuff}, .interval = 1}; }
 };
-class StickyTimeBomb : public StickingBomb {  // in the game: Bullet1010014
+class StickyTimeBomb : public StickingBomb {  // old name: Bullet1010014
   BulletArea Area() const override { return {.FxID = 4000241, .BuffIDs = {shockBuff}}; }
   bool GoesOffWithTarget() const override { return true; }
   FP SecondsOnTarget() const override { return 3; }
 };
-class TimeBomb : public ExplodingBullet {  // in the game: Bullet1010021
+class TimeBomb : public ExplodingBullet {  // old name: Bullet1010021
   void OnBindPhysics(int) override {}      // touches nothing. So it goes off when its life time is over
 };
-class ExplodingThrownWeapon : public ExplodingBullet {  // in the game: Bullet1010022
+class ExplodingThrownWeapon : public ExplodingBullet {  // old name: Bullet1010022
   // The thrower's hand is empty until this bullet has ended.
   ThrowersHand hand;
   void OnAwaked() override { hand.Throw(EntityOwn.Get(), IDType); }
@@ -199,10 +199,10 @@ class ExplodingThrownWeapon : public ExplodingBullet {  // in the game: Bullet10
     hand.TakeBack();
   }
 };
-class BuffBombForTargetsAround : public ExplodingBullet {  // in the game: Bullet2000352
+class BuffBombForTargetsAround : public ExplodingBullet {  // old name: Bullet2000352
   int BuffInPlaceOfDamage() const override { return 70013; }
 };
-class BuffBombForHitTargetToo : public ExplodingBullet {  // in the game: Bullet2000039
+class BuffBombForHitTargetToo : public ExplodingBullet {  // old name: Bullet2000039
   int BuffInPlaceOfDamage() const override { return 9517; }
   void TrigEffect() override {
     ExplodingBullet::TrigEffect();  // leaves out the target that the bullet has hit
@@ -210,7 +210,7 @@ class BuffBombForHitTargetToo : public ExplodingBullet {  // in the game: Bullet
   }
 };
 // Each monster around it loses a share of its own largest HP. A boss loses a share of the shooter's largest HP.
-class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
+class ElementBomb : public BulletBaseEntity {  // old name: Bullet1010801
   void CallStart() override {
     BulletBaseEntity::CallStart();
     if (const auto data = DataMgr().BombData) MoveSpd = data->mSpeed;
@@ -238,21 +238,21 @@ class ElementBomb : public BulletBaseEntity {  // in the game: Bullet1010801
     }
   }
 };
-class LastShotBomb : public BombFromTheSky {  // in the game: Bullet2000052
+class LastShotBomb : public BombFromTheSky {  // old name: Bullet2000052
   FP Radius() const override { return 30; }   // the whole room
 };
-class SignalGunBomb : public BombFromTheSky {  // in the game: Bullet2000053
+class SignalGunBomb : public BombFromTheSky {  // old name: Bullet2000053
   bool LeavesAreas() const override { return false; }
 };
 
 // --- bullets that leave an area, or carry one along
 
-class BriefAreaBomb : public AreaLeavingBullet {  // in the game: Bullet2000335
+class BriefAreaBomb : public AreaLeavingBullet {  // old name: Bullet2000335
   BulletArea Area() const override {
     return {.FxID = 4000162, .AutoDeleteTime = 100, .BuffIDs = {70016}, .interval = 0.1_fpf, .radius = 5};
   }
 };
-class StickingAreaBomb : public AreaLeavingBullet {  // in the game: Bullet2001101
+class StickingAreaBomb : public AreaLeavingBullet {  // old name: Bullet2001101
   BulletArea Area() const override {
     return {.FxID = 4000180, .AutoDeleteTime = 1000, .BuffIDs = {9504}, .radius = AoeRadius()};
   }
@@ -263,21 +263,21 @@ class StickingAreaBomb : public AreaLeavingBullet {  // in the game: Bullet20011
 };
 // Leaves an area for 2 s. It gives its buffs each second.
 template <int effect, int... buffs>
-class GroundBomb : public AreaLeavingBullet {  // in the game: Bullet101002301, Bullet101002302, Bullet2000037
+class GroundBomb : public AreaLeavingBullet {  // old names: Bullet101002301, Bullet101002302, Bullet2000037
   BulletArea Area() const override {
     return {.FxID = effect, .AutoDeleteTime = 2000, .BuffIDs = {buffs...}, .interval = 1, .radius = 5};
   }
 };
 // Hits enemies each half second. Its hits give them a debuff.
 template <int effect, int debuff>
-class DebuffAreaBullet : public AreaCarryingBullet {  // in the game: Bullet2000350, Bullet2000351
+class DebuffAreaBullet : public AreaCarryingBullet {  // old names: Bullet2000350, Bullet2000351
   int FxID() const override { return effect; }
   int DebuffID() const override { return debuff; }
   FP CustomHurtInterval() const override { return 0.5_fp; }
   std::vector<int> BuffIDs() const override { return {}; }
   int GetTargetMask() const override { return EffectEntity::Enemies; }
 };
-class CritPathBullet : public HurtingPathBullet {  // in the game: Bullet2000355
+class CritPathBullet : public HurtingPathBullet {  // old name: Bullet2000355
   FP HurtRange() const override { return 2; }
   FP HurtInterval() const override { return 1; }
   TSVector GetDirection() const override { return transform->Forward(); }
@@ -294,7 +294,7 @@ class CritPathBullet : public HurtingPathBullet {  // in the game: Bullet2000355
 // --- a ring around the hero
 
 // Grows while the hero holds the trigger and has energy, and shrinks otherwise.
-class MoonRing : public CirclingRing {  // in the game: Bullet2001105
+class MoonRing : public CirclingRing {  // old name: Bullet2001105
   FP smallestRadius, largestRadius, radius;
   FP share;  // of what is missing to the smallest or largest radius: the radius changes by it in each step
   FP degreesPerSecond = 360;
@@ -337,7 +337,7 @@ class MoonRing : public CirclingRing {  // in the game: Bullet2001105
     DisposeAll();
   }
 };
-class MoonRingMember : public CirclingRingMember {  // in the game: Bullet2001106
+class MoonRingMember : public CirclingRingMember {  // old name: Bullet2001106
   bool HitWall() const override { return false; }
   void OnAwaked() override { enableOverDistance = false; }  // as for the ring
   void OnTick() override {
@@ -348,14 +348,14 @@ class MoonRingMember : public CirclingRingMember {  // in the game: Bullet200110
 
 // --- bullets that turn, or make others
 
-class ChainingBullet : public PiercingHomingBullet {  // in the game: Bullet2000051
+class ChainingBullet : public PiercingHomingBullet {  // old name: Bullet2000051
   bool PrefersNewTargets() const override { return true; }
   bool FliesCurves() const override { return false; }
 };
-class ReturningShot : public ReturningBullet {  // in the game: Bullet2000328
+class ReturningShot : public ReturningBullet {  // old name: Bullet2000328
   FP InitDis() const override { return 10; }
 };
-class EmittingThrownWeapon : public BulletEmitter {  // in the game: Bullet2000336
+class EmittingThrownWeapon : public BulletEmitter {  // old name: Bullet2000336
  public:
   EmittingThrownWeapon() : BulletEmitter({.secondsBetweenBullets = 0.02_fpf, .degreesBetweenBullets = 30}) {}
 
@@ -367,10 +367,10 @@ class EmittingThrownWeapon : public BulletEmitter {  // in the game: Bullet20003
     BulletEmitter::Dispose();
   }
 };
-struct BurstEmitter : BulletEmitter {  // in the game: Bullet2000337
+struct BurstEmitter : BulletEmitter {  // old name: Bullet2000337
   BurstEmitter() : BulletEmitter({.degreesBetweenBullets = 120, .distanceBeforeBurst = 5, .burstSeconds = 0.3_fp}) {}
 };
-struct StartBurstEmitter : BulletEmitter {  // in the game: Bullet16000102
+struct StartBurstEmitter : BulletEmitter {  // old name: Bullet16000102
   static constexpr int longerThanItLives = 99;
   StartBurstEmitter() : BulletEmitter({.degreesBetweenBullets = 72, .burstSeconds = longerThanItLives}) {}
 };

@@ -18,4 +18,4 @@ class HomingBullet : public BulletBaseEntity {  // turns to its owner's target, 
   bool ableToTrack = false;  // false: it has come near its target, and flies straight on
   Weak<Entity> target;
 };
-using BulletTracker = HomingBullet;  // its name in the game
+using BulletTracker = HomingBullet;  // old name

@@ -25,7 +25,7 @@ class HoppingBullet : public BulletBaseEntity {
   int hops = 0, bounces = 0;  // so far
   FP ground, hopStart;        // the height and the time at which the hop began
 };
-using BulletJumpBase = HoppingBullet;  // its name in the game
+using BulletJumpBase = HoppingBullet;  // old name
 
 // The heading after a bounce off a wall. All walls count as facing along x, whichever face the bullet has hit. That is
 // meant: another heading would change the battle, and all devices of a team have to compute the same.

@@ -28,7 +28,7 @@ class AreaCarryingBullet : public BulletBaseEntity {  // carries an area effect 
   FP SecondsBetweenHits() const;
   Ref<EffectEntity> area;
 };
-using BulletHurtShape = AreaCarryingBullet;  // its name in the game
+using BulletHurtShape = AreaCarryingBullet;  // old name
 
 // Hurts everywhere on the way that it has flown. When a target is hurt, the next interval begins.
 class HurtingPathBullet : public BulletBaseEntity {
@@ -53,7 +53,7 @@ class HurtingPathBullet : public BulletBaseEntity {
   bool hasStopped = false;
   FP lastHurt;  // world time. At first, its start
 };
-using BulletHurtPath = HurtingPathBullet;  // its name in the game
+using BulletHurtPath = HurtingPathBullet;  // old name
 
 // Hurts heroes that touch it, but only one of them in each second.
 class OneTargetIntervalBullet : public BulletBaseEntity {
@@ -70,7 +70,7 @@ class OneTargetIntervalBullet : public BulletBaseEntity {
  private:
   FP bornAt, lastHurt;  // world time
 };
-using BulletIntervalHurt = OneTargetIntervalBullet;  // its name in the game
+using BulletIntervalHurt = OneTargetIntervalBullet;  // old name
 
 class SawBullet : public BulletBaseEntity {  // hurts the monsters around it each second while it waits after its hit
  public:
@@ -79,7 +79,7 @@ class SawBullet : public BulletBaseEntity {  // hurts the monsters around it eac
  private:
   FP timeSinceHurt;  // s
 };
-using BulletEndRotateHurt = SawBullet;  // its name in the game
+using BulletEndRotateHurt = SawBullet;  // old name
 
 // Hurts all that stay in it, again and again. If its row has no attack, it gives its debuff instead.
 class DamageZone : public BulletBaseEntity {
@@ -97,4 +97,4 @@ class DamageZone : public BulletBaseEntity {
   FP secondsBetweenHurts;
   std::map<int, FP> lastHurts;  // of each target inside, by its ID: world time
 };
-using Bullet1090101 = DamageZone;  // its name in the game
+using Bullet1090101 = DamageZone;  // old name

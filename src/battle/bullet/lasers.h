@@ -55,7 +55,7 @@ class LaserBeam : public BulletBaseEntity {
   std::vector<Ref<LaserSegment>> segments;  // also those that the beam doesn't need now
   FP sizeFactor = 1;
 };
-using BulletLaser = LaserBeam;  // its name in the game
+using BulletLaser = LaserBeam;  // old name
 
 class LaserSegment : public BulletBaseEntity {
  public:
@@ -101,7 +101,7 @@ class LaserSegment : public BulletBaseEntity {
   bool isNeeded = true;                               // by the beam, in this frame
   bool isShown = false;                               // the view is there, and has been switched on or off
 };
-using BulletSubLaser = LaserSegment;  // its name in the game
+using BulletSubLaser = LaserSegment;  // old name
 
 // --- nothing here uses this
 class BulletLineLaser : public BulletBaseEntity {};

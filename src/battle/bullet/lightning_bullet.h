@@ -13,4 +13,4 @@ class LightningBullet : public BulletBaseEntity {
   FP timeSinceStrike;  // s
   int strikes = 0;
 };
-using BulletLinkThunder = LightningBullet;  // its name in the game
+using BulletLinkThunder = LightningBullet;  // old name

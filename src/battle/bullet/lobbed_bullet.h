@@ -22,4 +22,4 @@ class LobbedBullet : public BulletBaseEntity {
   bool hasLanded = false;
   FP endsAt;  // after its landing, in world time
 };
-using Bullet11002001 = LobbedBullet;  // its name in the game
+using Bullet11002001 = LobbedBullet;  // old name

@@ -25,13 +25,13 @@ class OrbitingBullet : public BulletBaseEntity {
   Ref<BulletBaseEntity> parentBullet;
   FP angle;  // degrees. It begins with the heading
 };
-using Bullet12001101 = OrbitingBullet;  // its name in the game
+using Bullet12001101 = OrbitingBullet;  // old name
 
 class CirclingRingMember : public BulletBaseEntity {
  public:
   void OnMove() override {}  // the ring moves it
 };
-using BulletSubCircleAround = CirclingRingMember;  // its name in the game
+using BulletSubCircleAround = CirclingRingMember;  // old name
 
 class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns as it flies. It ends with the last one
  public:
@@ -57,7 +57,7 @@ class CirclingRing : public BulletBaseEntity {  // a ring of bullets that turns 
   FP degreesApart;  // between two members
   FP turned;        // how far the ring has turned, in degrees
 };
-using BulletCircleAround = CirclingRing;  // its name in the game
+using BulletCircleAround = CirclingRing;  // old name
 
 // Circles around the hero until he has gathered enough of these shots. His next attack releases them.
 class GatheringBullet : public BulletBaseEntity {
@@ -76,7 +76,7 @@ class GatheringBullet : public BulletBaseEntity {
   FP heading;  // from the hero to the bullet
   FP waited;   // s. It waits for a moment before it begins to circle
 };
-using BulletAroundCumulate = GatheringBullet;  // its name in the game
+using BulletAroundCumulate = GatheringBullet;  // old name
 
 class OrbWithSatellites : public BulletBaseEntity {  // smaller orbs circle around it. They don't end with it
  public:
@@ -92,7 +92,7 @@ class OrbWithSatellites : public BulletBaseEntity {  // smaller orbs circle arou
   FP turned;  // how far they have turned, in degrees
   std::vector<Ref<BulletBaseEntity>> satellites;
 };
-using BulletRasengan = OrbWithSatellites;  // its name in the game
+using BulletRasengan = OrbWithSatellites;  // old name
 
 class OrbSatellite : public BulletBaseEntity {};
-using BulletSubRasengan = OrbSatellite;  // its name in the game
+using BulletSubRasengan = OrbSatellite;  // old name

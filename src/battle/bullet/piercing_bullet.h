@@ -19,4 +19,4 @@ class PiercingHomingBullet : public BulletBaseEntity {
   int piercedTargets = 0;
   std::vector<Weak<Entity>> chosenTargets;  // only if it prefers new ones
 };
-using BulletThroughTrace = PiercingHomingBullet;  // its name in the game
+using BulletThroughTrace = PiercingHomingBullet;  // old name

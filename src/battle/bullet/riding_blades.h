@@ -24,7 +24,7 @@ class RidingBlade : public BoxShapedBullet {  // a blade that stays in front of 
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 0.5_fp}; }
   void FollowOwner();
 };
-using Bullet11000601 = RidingBlade;  // its name in the game
+using Bullet11000601 = RidingBlade;  // old name
 
 class ChargeBlade : public RidingBlade {  // is in front of its owner even before its first tick
  public:
@@ -35,7 +35,7 @@ class ChargeBlade : public RidingBlade {  // is in front of its owner even befor
   TSVector BodySize() const override { return {2, 0.4_fp, 0.5_fp}; }
   void OnBindPhysics(int id) override;
 };
-using Bullet12000401 = ChargeBlade;  // its name in the game
+using Bullet12000401 = ChargeBlade;  // old name
 
 // Hurts each target that stays in it about once a second. A target isn't hurt within a second after another hit by the
 // same owner, either.
@@ -52,7 +52,7 @@ class BreathStream : public ChargeBlade {
   std::map<int, FP> lastHits;  // by this bullet, for the ID of each target: world time
   FP ownersLastHit;            // of any target
 };
-using Bullet11001001 = BreathStream;  // its name in the game
+using Bullet11001001 = BreathStream;  // old name
 
 class UnturningBlade : public RidingBlade {  // doesn't turn with its owner
  public:
@@ -63,10 +63,10 @@ class UnturningBlade : public RidingBlade {  // doesn't turn with its owner
  protected:
   TSVector BodySize() const override { return {2, 0.4_fp, 0.4_fp}; }
 };
-using Bullet15000102 = UnturningBlade;  // its name in the game
+using Bullet15000102 = UnturningBlade;  // old name
 
 class WideBoxBullet : public BulletBaseEntity {  // a wide box that flies on its own
  protected:
   void OnBindPhysics(int id) override;
 };
-using Bullet13002401 = WideBoxBullet;  // its name in the game
+using Bullet13002401 = WideBoxBullet;  // old name

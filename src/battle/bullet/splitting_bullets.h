@@ -19,7 +19,7 @@ class DividingBullet : public BulletBaseEntity {
  private:
   FP nextSplitAt;  // world time
 };
-using BulletDivide = DividingBullet;  // its name in the game
+using BulletDivide = DividingBullet;  // old name
 
 class SidewaysDividingBullet : public DividingBullet {  // makes a bullet to each side, and flies straight on
  public:
@@ -35,7 +35,7 @@ class FanAtStartBullet : public BulletBaseEntity {  // makes a fan of bullets at
   bool MakesBullets() const override { return true; }
   void CallAwake() override;
 };
-using BulletPellet = FanAtStartBullet;  // its name in the game
+using BulletPellet = FanAtStartBullet;  // old name
 
 // Makes bullets on its way, in bursts. Its row says how many there are in a burst. -1: no limit.
 class BulletEmitter : public BulletBaseEntity {
@@ -47,7 +47,7 @@ class BulletEmitter : public BulletBaseEntity {
  protected:
   struct Rhythm {
     FP secondsBetweenBullets;  // 0: it makes all bullets of a burst at once
-    // Each bullet flies this much further to the right than the one before. In the game: DeltaAngle.
+    // Each bullet flies this much further to the right than the one before. Old name: DeltaAngle.
     FP degreesBetweenBullets;
     FP distanceBeforeBurst;  // m that it flies before each burst; 0: its only burst begins at its start
     FP burstSeconds;         // a burst takes so long, even if all its bullets are made earlier
@@ -63,7 +63,7 @@ class BulletEmitter : public BulletBaseEntity {
   FP burstAt;                     // the next burst begins when it has flown this far
   FP burstTime, timeSinceBullet;  // s
 };
-using BulletMoveSeparate = BulletEmitter;  // its name in the game
+using BulletMoveSeparate = BulletEmitter;  // old name
 
 // Becomes two bullets at the end of its range, or when a hero hits a target with it, but not at a wall.
 class ForkingBullet : public BulletBaseEntity {
@@ -78,4 +78,4 @@ class ForkingBullet : public BulletBaseEntity {
   int childCount = 0;
   bool hasForked = false;
 };
-using BulletSeparateY = ForkingBullet;  // its name in the game
+using BulletSeparateY = ForkingBullet;  // old name

@@ -16,7 +16,7 @@ class InstantExplosion : public ExplodingBullet {
  private:
   bool hasHurt = false;
 };
-using Bullet12000301 = InstantExplosion;  // its name in the game
+using Bullet12000301 = InstantExplosion;  // old name
 
 // At its start, hurts its owner's target if that is near. Then it flies, and explodes at its end.
 class StrikingBomb : public ExplodingBullet {
@@ -24,13 +24,13 @@ class StrikingBomb : public ExplodingBullet {
   FP Radius() const override { return AoeRadius(); }
   void CallStart() override;
 };
-using Bullet11000201 = StrikingBomb;  // its name in the game
+using Bullet11000201 = StrikingBomb;  // old name
 
 class SlamStrike : public StrikingBomb {  // hurts only its owner's target
  public:
   void TrigEffect() override {}  // no explosion
 };
-using Bullet15000302 = SlamStrike;  // its name in the game
+using Bullet15000302 = SlamStrike;  // old name
 
 // Hurts all heroes around it in its first frame. It touches nothing. At its end it explodes like any bomb.
 class LandingShock : public ExplodingBullet {
@@ -44,4 +44,4 @@ class LandingShock : public ExplodingBullet {
  private:
   bool hasStruck = false;
 };
-using Bullet12000101 = LandingShock;  // its name in the game
+using Bullet12000101 = LandingShock;  // old name

@@ -17,4 +17,4 @@ class WalkingWall : public BulletBaseEntity {
   // are put there.
   std::optional<TSVector> toHeroes;
 };
-using Bullet11002201 = WalkingWall;  // its name in the game
+using Bullet11002201 = WalkingWall;  // old name

@@ -22,7 +22,7 @@ struct HpEffect {
   FP intervalStart;  // of the current interval, on the battle's clock
   int count = 0;     // how often the effect has come since the buff's time began
 };
-using CBuffEffDat = HpEffect;  // its name in the game
+using CBuffEffDat = HpEffect;  // old name
 
 class CBuffEffect : public Object {
  public:

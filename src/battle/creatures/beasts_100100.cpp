@@ -15,13 +15,13 @@ namespace {
 
 // --- Dummy: does nothing
 
-struct DummyTree : MonsterTree {  // in the game: AIBehaviorTree_100100
+struct DummyTree : MonsterTree {  // old name: AIBehaviorTree_100100
   BehaviorNode Build() override { return PauseMs(100); }
 };
 
 // --- Hopper: comes near, takes aim and leaps onto its target
 
-struct HopperTree : MonsterTree {  // in the game: AIBehaviorTree_100101
+struct HopperTree : MonsterTree {  // old name: AIBehaviorTree_100101
   BehaviorNode Build() override {
     constexpr FP anywhereInRoom = 100;
     return Sequence({Approach(5), TakeAim(5), LeapOntoTargetWithin(anywhereInRoom), PauseMs(1000)});
@@ -30,7 +30,7 @@ struct HopperTree : MonsterTree {  // in the game: AIBehaviorTree_100101
 
 // --- Sprinter: charges faster and faster, and stops in front of its target
 
-struct SprinterTree : MonsterTree {  // in the game: AIBehaviorTree_100102
+struct SprinterTree : MonsterTree {  // old name: AIBehaviorTree_100102
   BehaviorNode Build() override {
     return Sequence(
         {ChaseFasterAndFaster({.stopWithin = 2, .restSeconds = 1, .extraClipSpeed = 1.3_fp}), PauseMs(500, 800)});
@@ -41,7 +41,7 @@ struct SprinterTree : MonsterTree {  // in the game: AIBehaviorTree_100102
 
 // The run leads to where the target stands at the start, even if the target walks away. It ends early if the target is
 // within 1.5 m.
-struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_move1034
+struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // old name: AIBehavior_move1034
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -62,7 +62,7 @@ struct BouncerRunToPlaceOfTarget : MonsterRoutine {  // in the game: AIBehavior_
   }
 };
 
-struct BouncerTree : MonsterTree {  // in the game: AIBehaviorTree_101102
+struct BouncerTree : MonsterTree {  // old name: AIBehaviorTree_101102
   BehaviorNode Build() override {
     return ConditionalSequence{{TargetPresent(), Alive()},
                                {Repeat(4, Leaf<BouncerRunToPlaceOfTarget>()), PauseSeconds(0.5_fp, 0.8_fp)}};
@@ -71,7 +71,7 @@ struct BouncerTree : MonsterTree {  // in the game: AIBehaviorTree_101102
 
 // --- Turret: shoots from where it stands
 
-struct TurretTree : MonsterTree {  // in the game: AIBehaviorTree_101103
+struct TurretTree : MonsterTree {  // old name: AIBehaviorTree_101103
   BehaviorNode Build() override {
     return Sequence({PauseSeconds(0.2_fp, 0.4_fp), Shoot(), PauseSeconds(0.1_fp, 0.3_fp)});
   }
@@ -79,7 +79,7 @@ struct TurretTree : MonsterTree {  // in the game: AIBehaviorTree_101103
 
 // --- Spitter: wanders, or shoots at its target, which is twice as likely
 
-struct SpitterTree : MonsterTree {  // in the game: AIBehaviorTree_101104
+struct SpitterTree : MonsterTree {  // old name: AIBehaviorTree_101104
   BehaviorNode Build() override {
     return RandomOf(
         {{20, WanderStraightMs(500, 700)}, {40, ConditionalSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 800)}}}});
@@ -88,19 +88,19 @@ struct SpitterTree : MonsterTree {  // in the game: AIBehaviorTree_101104
 
 // --- Chaser: chases its target for ever
 
-struct ChaserTree : MonsterTree {  // in the game: AIBehaviorTree_101106
+struct ChaserTree : MonsterTree {  // old name: AIBehaviorTree_101106
   BehaviorNode Build() override { return ConditionalSequence{{Alive()}, {Chase()}}; }
 };
 
 // --- Jumper: leaps about the room, and strikes where it lands
 
-struct JumperTree : MonsterTree {  // in the game: AIBehaviorTree_101107
+struct JumperTree : MonsterTree {  // old name: AIBehaviorTree_101107
   BehaviorNode Build() override { return Sequence({PauseMs(500, 1000), LeapToFreePlace(), PauseSecondsWithDraw(1)}); }
 };
 
 // --- Racer: sprints at its target every 8 s
 
-struct RacerTree : MonsterTree {  // in the game: AIBehaviorTree_101407
+struct RacerTree : MonsterTree {  // old name: AIBehaviorTree_101407
   BehaviorNode Build() override {
     const auto maySprint = [this] { return cooldown <= 0; };
     const auto startCooldown = [this] { cooldown = 8; };
@@ -127,13 +127,13 @@ struct ShootAndRunTree : MonsterTree {
   }
 };
 
-struct GunnerTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102101
+struct GunnerTree : ShootAndRunTree {  // old name: AIBehaviorTree_102101
   BehaviorNode Build() override {
     return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(400, 700), PauseMs(1000, 1500), RunUpToTarget()}};
   }
 };
 
-struct SniperTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102109
+struct SniperTree : ShootAndRunTree {  // old name: AIBehaviorTree_102109
   BehaviorNode Build() override {
     return ConditionalSequence{{AliveWithTarget()}, {Shoot(), PauseMs(1000, 1500), RunUpToTarget()}};
   }
@@ -144,7 +144,7 @@ struct SniperTree : ShootAndRunTree {  // in the game: AIBehaviorTree_102109
 constexpr int fencerGun = 10110201;
 
 // Backs off for a second, and sprints for 0.7 s.
-struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_move1009
+struct FencerBackOffAndSprint : WalkThenSprint {  // old name: AIBehavior_move1009
   explicit FencerBackOffAndSprint(::Entity& entity)
       : WalkThenSprint(entity, {.sprintStart = 1,
                                 .sprintEnd = 1.7_fp,
@@ -154,7 +154,7 @@ struct FencerBackOffAndSprint : WalkThenSprint {  // in the game: AIBehavior_mov
                                 .walkClip = "Skill"}) {}
 };
 
-struct FencerTree : MonsterTree {  // in the game: AIBehaviorTree_103101
+struct FencerTree : MonsterTree {  // old name: AIBehaviorTree_103101
   BehaviorNode Build() override {
     return Selector({ConditionalSequence{{[this] { return LandAndCheckTarget(); }},
                                          {Leaf<FencerBackOffAndSprint>(), GetActionAttack(fencerGun, TurnFirst),
@@ -170,13 +170,13 @@ struct FencerTree : MonsterTree {  // in the game: AIBehaviorTree_103101
 
 // --- Pursuer: chases its target for ever, like the Chaser
 
-struct PursuerTree : MonsterTree {  // in the game: AIBehaviorTree_103102
+struct PursuerTree : MonsterTree {  // old name: AIBehaviorTree_103102
   BehaviorNode Build() override { return Chase(); }
 };
 
 // --- Bruiser: sprints, winds up for a second, and dashes straight ahead, 25 times as fast as it walks
 
-struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
+struct BruiserTree : MonsterTree {  // old name: AIBehaviorTree_105101
   BehaviorNode Build() override {
     return Selector(
         {ConditionalSequence{{AwayFromTarget()},
@@ -188,7 +188,7 @@ struct BruiserTree : MonsterTree {  // in the game: AIBehaviorTree_105101
 
 // --- Slow pouncer: chases its target for about two seconds, or leaps onto it
 
-struct SlowPouncerTree : MonsterTree {  // in the game: AIBehaviorTree_105105
+struct SlowPouncerTree : MonsterTree {  // old name: AIBehaviorTree_105105
   BehaviorNode Build() override {
     constexpr FP anywhereInRoom = 99;
     const auto endStrikeClip = [this] { AniMachine().ResumeHistory(); };

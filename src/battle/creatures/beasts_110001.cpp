@@ -32,7 +32,7 @@ namespace {
 
 // --- Stroller: wanders, or shoots at its target, which is twice as likely
 
-struct StrollerTree : MonsterTree {  // in the game: AIBehaviorTree_11001
+struct StrollerTree : MonsterTree {  // old name: AIBehaviorTree_11001
   BehaviorNode Build() override {
     return RandomOf({{20, WanderStraightMs(1000, 3000)},
                      {40, ConditionalSequence{{TargetPresent()}, {Shoot(), PauseMs(600, 2000)}}}});
@@ -41,7 +41,7 @@ struct StrollerTree : MonsterTree {  // in the game: AIBehaviorTree_11001
 
 // --- Idler: wanders or rests, and never attacks
 
-struct IdlerTree : MonsterTree {  // in the game: AIBehaviorTree_11002
+struct IdlerTree : MonsterTree {  // old name: AIBehaviorTree_11002
   // PauseSecondsWithDraw(1) always pauses for a second, but also draws a random number that nothing reads.
   BehaviorNode Build() override {
     return RandomOf(
@@ -53,11 +53,11 @@ struct IdlerTree : MonsterTree {  // in the game: AIBehaviorTree_11002
 
 constexpr int bumperBlow = 11000101;
 
-class BumperBlow : public BoxShapedBullet {  // in the game: Bullet11000101
+class BumperBlow : public BoxShapedBullet {  // old name: Bullet11000101
   TSVector BodySize() const override { return {1, 2, 1}; }
 };
 
-struct BumperStrike : MonsterRoutine {  // in the game: AIBehavior_move110001
+struct BumperStrike : MonsterRoutine {  // old name: AIBehavior_move110001
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ForceState("Skill");
@@ -67,7 +67,7 @@ struct BumperStrike : MonsterRoutine {  // in the game: AIBehavior_move110001
   }
 };
 
-struct BumperTree : MonsterTree {  // in the game: AIBehaviorTree_110001
+struct BumperTree : MonsterTree {  // old name: AIBehaviorTree_110001
   BehaviorNode Build() override {
     return Sequence({ConditionalSequence{{Alive()}, {Approach(2)}}, TurnToTarget(), Leaf<BumperStrike>()});
   }
@@ -99,7 +99,7 @@ struct HurlerThrowThreeBombs : MonsterRoutine {  // in a fan
   }
 };
 
-struct HurlerTree : SplitOffTree {  // in the game: AIBehaviorTree_110002
+struct HurlerTree : SplitOffTree {  // old name: AIBehaviorTree_110002
   BehaviorNode Build() override {
     EquipWeaponNow(hurlerBomb);
     DontShootAtClipEnd();
@@ -110,14 +110,14 @@ struct HurlerTree : SplitOffTree {  // in the game: AIBehaviorTree_110002
   }
 };
 
-struct JabberTree : SplitOffTree {  // in the game: AIBehaviorTree_110003
+struct JabberTree : SplitOffTree {  // old name: AIBehaviorTree_110003
   BehaviorNode Build() override {
     return Sequence(
         {PauseMs(100), Selector({JumpOutOfBoss(), Sequence({Wander(2), TurnAndAttack(), TurnAndAttack()})})});
   }
 };
 
-struct HitterTree : SplitOffTree {  // in the game: AIBehaviorTree_110004
+struct HitterTree : SplitOffTree {  // old name: AIBehaviorTree_110004
   BehaviorNode Build() override {
     return Sequence(
         {PauseMs(100),
@@ -127,7 +127,7 @@ struct HitterTree : SplitOffTree {  // in the game: AIBehaviorTree_110004
 
 // --- Stump: does nothing
 
-struct StumpTree : MonsterTree {  // in the game: AIBehaviorTree_110005
+struct StumpTree : MonsterTree {  // old name: AIBehaviorTree_110005
   BehaviorNode Build() override { return PauseMs(100); }
 };
 
@@ -136,12 +136,12 @@ struct StumpTree : MonsterTree {  // in the game: AIBehaviorTree_110005
 constexpr int slasherBlade = 11000601, slasherSwing = 11000602;
 
 // A long and narrow blade, which stays in front of the monster.
-class SlasherSwing : public RidingBlade {  // in the game: Bullet11000602
+class SlasherSwing : public RidingBlade {  // old name: Bullet11000602
   TSVector BodySize() const override { return {0.5_fp, 0.4_fp, 3}; }
 };
 
 // Ends when the monster is beside its target, and after half a second at the latest.
-struct SlasherDashBehindBlade : RushAhead {  // in the game: AIBehavior_move110006_Dash
+struct SlasherDashBehindBlade : RushAhead {  // old name: AIBehavior_move110006_Dash
   explicit SlasherDashBehindBlade(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
     RushAhead::Initialize();
@@ -159,7 +159,7 @@ struct SlasherDashBehindBlade : RushAhead {  // in the game: AIBehavior_move1100
   Weak<::Entity> attackTarget;
 };
 
-struct SlasherSwingTwice : MonsterRoutine {  // in the game: AIBehavior_move110006_MeleeAtk
+struct SlasherSwingTwice : MonsterRoutine {  // old name: AIBehavior_move110006_MeleeAtk
   explicit SlasherSwingTwice(::Entity& entity)
       : MonsterRoutine(entity), flash(entity, "Prefab/Monster/Bullet/Monster_110006") {}
   Routine Run() override {
@@ -183,7 +183,7 @@ struct SlasherSwingTwice : MonsterRoutine {  // in the game: AIBehavior_move1100
   ReusableEffect flash;
 };
 
-struct SlasherTree : MonsterTree {  // in the game: AIBehaviorTree_110006
+struct SlasherTree : MonsterTree {  // old name: AIBehaviorTree_110006
   BehaviorNode Build() override {
     return Selector({Attack({ConditionalSequence{{TargetPresent()}, {Approach(5), TurnToTarget()}}, PauseMs(300),
                              Leaf<SlasherDashBehindBlade>(), PauseMs(150), Leaf<SlasherSwingTwice>(), PauseMs(500),
@@ -197,7 +197,7 @@ struct SlasherTree : MonsterTree {  // in the game: AIBehaviorTree_110006
 constexpr int drifterShot = 11000701;
 
 // Flies straight on for 0.5 to 1 s, and then drifts off slowly in a random direction. The Sweller fires it, too.
-class DriftingBullet : public BulletBaseEntity {  // in the game: Bullet11000701
+class DriftingBullet : public BulletBaseEntity {  // old name: Bullet11000701
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -218,7 +218,7 @@ class DriftingBullet : public BulletBaseEntity {  // in the game: Bullet11000701
   bool isDrifting = false;
 };
 
-struct DrifterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move110007
+struct DrifterFireBurst : MonsterRoutine {  // old name: AIBehavior_move110007
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(drifterShot);
@@ -238,7 +238,7 @@ struct DrifterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move11000
   }
 };
 
-struct DrifterTree : MonsterTree {  // in the game: AIBehaviorTree_110007
+struct DrifterTree : MonsterTree {  // old name: AIBehaviorTree_110007
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<DrifterFireBurst>(), PauseMs(1000), Wander(3), PauseMs(500)});
   }
@@ -249,7 +249,7 @@ struct DrifterTree : MonsterTree {  // in the game: AIBehaviorTree_110007
 constexpr int trapperTrap = 11000801;
 
 // The trap lies along the way that the hero runs, and hurts after 0.6 s.
-struct TrapperLayTrap : MonsterRoutine {  // in the game: AIBehavior_move11000801
+struct TrapperLayTrap : MonsterRoutine {  // old name: AIBehavior_move11000801
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayAttackAnimation();
@@ -276,7 +276,7 @@ struct TrapperLayTrap : MonsterRoutine {  // in the game: AIBehavior_move1100080
   }
 };
 
-struct TrapperTree : MonsterTree {  // in the game: AIBehaviorTree_110008
+struct TrapperTree : MonsterTree {  // old name: AIBehaviorTree_110008
   BehaviorNode Build() override {
     return AttackOrPatrol({TurnToTarget(), Leaf<TrapperLayTrap>(), PauseMs(1000), Wander(3), PauseMs(300)});
   }
@@ -288,7 +288,7 @@ constexpr int ringJugglerBullet = 11000901;
 constexpr FP ringRadius = 3;
 
 // Circles around the monster until it hits somebody.
-class RingJugglerCirclingBullet : public BulletBaseEntity {  // in the game: Bullet11000901
+class RingJugglerCirclingBullet : public BulletBaseEntity {  // old name: Bullet11000901
  public:
   bool HitWall() const override { return false; }
   void CallStart() override {
@@ -311,7 +311,7 @@ class RingJugglerCirclingBullet : public BulletBaseEntity {  // in the game: Bul
 
 // Ends when each bullet of the ring has hit something, or when the target has stayed inside the ring for 3 s. No bullet
 // hits it there.
-struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // in the game: AIBehavior_move11000901
+struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // old name: AIBehavior_move11000901
   explicit RingJugglerChaseInRing(::Entity& entity) : WaitForTargetAndWalkThere(entity, distanceToTarget) {}
   void Initialize() override {
     WaitForTargetAndWalkThere::Initialize();
@@ -334,7 +334,7 @@ struct RingJugglerChaseInRing : WaitForTargetAndWalkThere {  // in the game: AIB
   std::vector<Ref<BulletBaseEntity>> ring;
 };
 
-struct RingJugglerTree : MonsterTree {  // in the game: AIBehaviorTree_110009
+struct RingJugglerTree : MonsterTree {  // old name: AIBehaviorTree_110009
   BehaviorNode Build() override {
     return Selector(
         {JumpOutIfSplitOff(),
@@ -348,7 +348,7 @@ struct RingJugglerTree : MonsterTree {  // in the game: AIBehaviorTree_110009
 constexpr int breatherFirstBreath = 11001001, breatherSecondBreath = 11001002;
 
 // The first breath goes with the monster. This one stays where it was made.
-class BreatherSecondBreath : public BreathStream {  // in the game: Bullet11001002
+class BreatherSecondBreath : public BreathStream {  // old name: Bullet11001002
  public:
   FP offset() const override { return 4; }  // m ahead of the monster
   bool isFollowOwner() const override { return false; }
@@ -358,7 +358,7 @@ class BreatherSecondBreath : public BreathStream {  // in the game: Bullet110010
   }
 };
 
-struct BreatherTree : MonsterTree {  // in the game: AIBehaviorTree_110010
+struct BreatherTree : MonsterTree {  // old name: AIBehaviorTree_110010
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({Approach(7), TurnToTarget(), Callback([this] { PlayBreathClip(); }),
@@ -377,7 +377,7 @@ struct BreatherTree : MonsterTree {  // in the game: AIBehaviorTree_110010
 
 constexpr int sprayerShot = 11001101;
 
-struct SprayerFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move110011
+struct SprayerFireThreeShots : MonsterRoutine {  // old name: AIBehavior_move110011
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
@@ -387,7 +387,7 @@ struct SprayerFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move
   }
 };
 
-struct SprayerTree : MonsterTree {  // in the game: AIBehaviorTree_110011
+struct SprayerTree : MonsterTree {  // old name: AIBehaviorTree_110011
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({Leaf<SprayerFireThreeShots>(), PauseMs(1000), Wander(2), PauseMs(1000)}), Patrol()});
@@ -398,7 +398,7 @@ struct SprayerTree : MonsterTree {  // in the game: AIBehaviorTree_110011
 
 constexpr int puncherBlow = 11001201;
 
-struct PuncherTree : MonsterTree {  // in the game: AIBehaviorTree_110012
+struct PuncherTree : MonsterTree {  // old name: AIBehaviorTree_110012
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(1.8_fp), TurnToTarget(),
@@ -412,11 +412,11 @@ struct PuncherTree : MonsterTree {  // in the game: AIBehaviorTree_110012
 
 constexpr int popperBlow = 11001301, popperExplosion = 11001302;
 
-class PopperExplosion : public InstantExplosion {      // in the game: Bullet11001302
+class PopperExplosion : public InstantExplosion {      // old name: Bullet11001302
   bool playDeadEff() const override { return false; }  // the monster's tree shows a flash instead
 };
 
-struct PopperTree : MonsterTree {  // in the game: AIBehaviorTree_110013
+struct PopperTree : MonsterTree {  // old name: AIBehaviorTree_110013
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(1.8_fp), TurnToTarget(),
@@ -433,7 +433,7 @@ struct PopperTree : MonsterTree {  // in the game: AIBehaviorTree_110013
 
 constexpr int waverShot = 11001401;
 
-struct WaverFireFan : MonsterRoutine {  // in the game: AIBehavior_move110014
+struct WaverFireFan : MonsterRoutine {  // old name: AIBehavior_move110014
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector muzzle{-0.2_fp, 0, 0.6_fp};
@@ -444,7 +444,7 @@ struct WaverFireFan : MonsterRoutine {  // in the game: AIBehavior_move110014
   }
 };
 
-struct WaverTree : MonsterTree {  // in the game: AIBehaviorTree_110014
+struct WaverTree : MonsterTree {  // old name: AIBehaviorTree_110014
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(8), TurnAndFireFan(), PauseMs(500), TurnAndFireFan(), PauseMs(500),
                            TurnAndFireFan(), PauseMs(1000), Wander(3), PauseMs(1000)});
@@ -456,7 +456,7 @@ struct WaverTree : MonsterTree {  // in the game: AIBehaviorTree_110014
 
 constexpr int lungingChaserBlow = 11001501;
 
-class LungingChaserBlow : public BoxShapedBullet {  // in the game: Bullet11001501
+class LungingChaserBlow : public BoxShapedBullet {  // old name: Bullet11001501
  public:
   void CallAwake() override {
     BoxShapedBullet::CallAwake();
@@ -467,7 +467,7 @@ class LungingChaserBlow : public BoxShapedBullet {  // in the game: Bullet110015
   TSVector BodySize() const override { return {3, 1, 1.5_fp}; }
 };
 
-struct LungingChaserRunAndStrike : MonsterRoutine {  // in the game: AIBehavior_move110015
+struct LungingChaserRunAndStrike : MonsterRoutine {  // old name: AIBehavior_move110015
   explicit LungingChaserRunAndStrike(::Entity& entity)
       : MonsterRoutine(entity), trail(entity, "Prefab/Monster/Bullet/Monster_110015") {}
   Routine Run() override {
@@ -498,7 +498,7 @@ struct LungingChaserRunAndStrike : MonsterRoutine {  // in the game: AIBehavior_
   ReusableEffect trail;
 };
 
-struct LungingChaserTree : MonsterTree {  // in the game: AIBehaviorTree_110015
+struct LungingChaserTree : MonsterTree {  // old name: AIBehaviorTree_110015
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(6), TurnToTarget(), Leaf<LungingChaserRunAndStrike>(), PauseMs(1000), Wander(2)});
   }
@@ -508,11 +508,11 @@ struct LungingChaserTree : MonsterTree {  // in the game: AIBehaviorTree_110015
 
 constexpr int thrusterThrust = 11001601;
 
-class ThrusterThrust : public BoxShapedBullet {  // in the game: Bullet11001601
+class ThrusterThrust : public BoxShapedBullet {  // old name: Bullet11001601
   TSVector BodySize() const override { return {1.5_fp, 1.5_fp, 5}; }
 };
 
-struct ThrusterThrustAhead : MonsterRoutine {  // in the game: AIBehavior_move110016
+struct ThrusterThrustAhead : MonsterRoutine {  // old name: AIBehavior_move110016
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(thrusterThrust);
@@ -522,7 +522,7 @@ struct ThrusterThrustAhead : MonsterRoutine {  // in the game: AIBehavior_move11
   }
 };
 
-struct ThrusterTree : MonsterTree {  // in the game: AIBehaviorTree_110016
+struct ThrusterTree : MonsterTree {  // old name: AIBehaviorTree_110016
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(5), TurnToTarget(),

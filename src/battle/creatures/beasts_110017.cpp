@@ -46,7 +46,7 @@ namespace {
 constexpr int loaderShot = 11001701;
 
 // The shots begin side by side, and fan out.
-struct LoaderFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move110017
+struct LoaderFireThreeShots : MonsterRoutine {  // old name: AIBehavior_move110017
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(loaderShot);
@@ -55,7 +55,7 @@ struct LoaderFireThreeShots : MonsterRoutine {  // in the game: AIBehavior_move1
   }
 };
 
-struct LoaderTree : MonsterTree {  // in the game: AIBehaviorTree_110017
+struct LoaderTree : MonsterTree {  // old name: AIBehaviorTree_110017
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), ShowCharge(), KeepFacingTarget(1.25_fp), Leaf<LoaderFireThreeShots>(),
                            PauseMs(1000), Wander(3), PauseMs(500)});
@@ -80,7 +80,7 @@ void ShowSizedFor1500Ms(ReusableEffect& mark, TSVector position, FP size) {  // 
 constexpr int swellerShot = 11001801, swellerExplosion = 11001802;
 
 // A run never ends by itself.
-struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110018
+struct SwellerGrowAndFire : MonsterRoutine {  // old name: AIBehavior_move110018
   SwellerGrowAndFire(::Entity& entity, FP attackRange)
       : MonsterRoutine(entity), attackRange(attackRange), growthFlash(entity, growthEffect) {}
   Routine Run() override {
@@ -130,7 +130,7 @@ struct SwellerGrowAndFire : MonsterRoutine {  // in the game: AIBehavior_move110
   ReusableEffect growthFlash;
 };
 
-struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
+struct SwellerTree : MonsterTree {  // old name: AIBehaviorTree_110018
   BehaviorNode Build() override {
     pattern = Leaf<SwellerGrowAndFire>(RowAttackRange());
     return pattern;
@@ -157,7 +157,7 @@ struct SwellerTree : MonsterTree {  // in the game: AIBehaviorTree_110018
 constexpr int stomperShock = 11001901;
 
 // The shock where the monster lands. It doesn't grow with the monster: Grow() leaves the scale of the transform alone.
-class StomperShock : public BulletBaseEntity {  // in the game: Bullet11001901
+class StomperShock : public BulletBaseEntity {  // old name: Bullet11001901
   void OnBindPhysics(int id) override {
     const TSVector scale = EntityOwn ? EntityOwn->transform->Scale() : TSVector::one;
     const FP height = scale.y, radius = scale.x;
@@ -166,7 +166,7 @@ class StomperShock : public BulletBaseEntity {  // in the game: Bullet11001901
   }
 };
 
-struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move11001901
+struct StomperLeapAndGrow : LeapAndStrike {  // old name: AIBehavior_move11001901
   explicit StomperLeapAndGrow(::Entity& entity)
       : LeapAndStrike(entity, findRange, longestLeap),
         growthFlash(entity, growthEffect),
@@ -206,7 +206,7 @@ struct StomperLeapAndGrow : LeapAndStrike {  // in the game: AIBehavior_move1100
   ReusableEffect growthFlash, shockFlash;
 };
 
-struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
+struct StomperTree : MonsterTree {  // old name: AIBehaviorTree_110019
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());
     return Selector({Attack({Approach(5), Leaf<StomperLeapAndGrow>(), PauseMs(1000)}), Wander(5)});
@@ -217,12 +217,12 @@ struct StomperTree : MonsterTree {  // in the game: AIBehaviorTree_110019
 
 constexpr int lobberBullet = 11002001, lobberPuddle = 11002002;  // the bullet leaves the puddle where it lands
 
-class LobberPuddle : public DamageZone {  // in the game: Bullet11002002
+class LobberPuddle : public DamageZone {  // old name: Bullet11002002
  public:
   LobberPuddle() { PassesShields = false; }
 };
 
-struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
+struct LobberTree : MonsterTree {  // old name: AIBehaviorTree_110020
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnAndShoot(lobberBullet), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
@@ -233,7 +233,7 @@ struct LobberTree : MonsterTree {  // in the game: AIBehaviorTree_110020
 
 constexpr int curverShot = 11002101;  // the weapon of its row
 
-struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
+struct CurverTree : MonsterTree {  // old name: AIBehaviorTree_110021
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());
     return Sequence({Attack({FireSixShots(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
@@ -249,7 +249,7 @@ struct CurverTree : MonsterTree {  // in the game: AIBehaviorTree_110021
 
 constexpr int pusherWall = 11002201;  // the weapon of its row
 
-struct PusherTree : MonsterTree {  // in the game: AIBehaviorTree_110022
+struct PusherTree : MonsterTree {  // old name: AIBehaviorTree_110022
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // RushWithBulletAhead fires it
     return Sequence({Attack({Approach(8), DashBehindWall(), PauseMs(500)}), Wander(1.2_fp), PauseMs(400)});
@@ -265,7 +265,7 @@ struct PusherTree : MonsterTree {  // in the game: AIBehaviorTree_110022
 constexpr int beamSpinnerBeam = 11002301;  // the weapon of its row
 
 // Turns around the monster like a hand of a clock.
-class BeamSpinnerBeam : public LaserBeam {  // in the game: Bullet11002301
+class BeamSpinnerBeam : public LaserBeam {  // old name: Bullet11002301
  public:
   int MaxReachWallCnt() const override { return 1; }  // ends at the first wall
   int MaxSubBulletCnt() const override { return 1; }
@@ -279,7 +279,7 @@ class BeamSpinnerBeam : public LaserBeam {  // in the game: Bullet11002301
   }
 };
 
-struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_move110023
+struct BeamSpinnerFireFourBeams : MonsterRoutine {  // old name: AIBehavior_move110023
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     for (const int angle : {30, 120, 210, 300}) {
@@ -290,7 +290,7 @@ struct BeamSpinnerFireFourBeams : MonsterRoutine {  // in the game: AIBehavior_m
   }
 };
 
-struct BeamSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_110023
+struct BeamSpinnerTree : MonsterTree {  // old name: AIBehaviorTree_110023
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // BeamSpinnerFireFourBeams fires it
     return Sequence({Attack({Approach(8), TurnToTarget(), Leaf<BeamSpinnerFireFourBeams>(), PauseMs(5000)}),
@@ -302,11 +302,11 @@ struct BeamSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_110023
 
 constexpr int chopperBlow = 11002401;
 
-class ChopperBlow : public BoxShapedBullet {  // in the game: Bullet11002401
+class ChopperBlow : public BoxShapedBullet {  // old name: Bullet11002401
   TSVector BodySize() const override { return {1.5_fp, 0.4_fp, 5}; }
 };
 
-struct ChopperStrike : MonsterRoutine {  // in the game: AIBehavior_move110024
+struct ChopperStrike : MonsterRoutine {  // old name: AIBehavior_move110024
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayAttackAnimation({.windUpSpeed = 1.25_fp, .endSpeed = 1.25_fp});
@@ -318,7 +318,7 @@ struct ChopperStrike : MonsterRoutine {  // in the game: AIBehavior_move110024
   }
 };
 
-struct ChopperTree : MonsterTree {  // in the game: AIBehaviorTree_110024
+struct ChopperTree : MonsterTree {  // old name: AIBehaviorTree_110024
   BehaviorNode Build() override {
     return Sequence(
         {ConditionalSequence{{Alive()}, {Approach(2.5_fp)}}, TurnToTarget(), Leaf<ChopperStrike>(), PauseMs(1200)});
@@ -330,7 +330,7 @@ struct ChopperTree : MonsterTree {  // in the game: AIBehaviorTree_110024
 constexpr int biterJaws = 11002501;
 
 // Raises an event on the monster when the bite has caught a hero. BiterTree handles this event.
-class BiterJaws : public BoxShapedBullet {  // in the game: Bullet11002501
+class BiterJaws : public BoxShapedBullet {  // old name: Bullet11002501
  public:
   void CallStart() override {
     BoxShapedBullet::CallStart();
@@ -349,7 +349,7 @@ class BiterJaws : public BoxShapedBullet {  // in the game: Bullet11002501
   TSVector BodyCenter() const override { return TSVector::up; }
 };
 
-struct BiterBite : MonsterRoutine {  // in the game: AIBehavior_move110025
+struct BiterBite : MonsterRoutine {  // old name: AIBehavior_move110025
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayAttackAnimation({.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp});
@@ -387,7 +387,7 @@ struct BiterClingToHero : MonsterRoutine {  // for five seconds
   int caughtTick = 0;  // the logic frame of the bite
 };
 
-struct BiterTree : MonsterTree {  // in the game: AIBehaviorTree_110025
+struct BiterTree : MonsterTree {  // old name: AIBehaviorTree_110025
   BehaviorNode Build() override {
     clingToHero = Leaf<BiterClingToHero>();
     const auto hasCaughtHero = [this] { return clingToHero->HasCaught(); };
@@ -415,7 +415,7 @@ struct BiterTree : MonsterTree {  // in the game: AIBehaviorTree_110025
 constexpr int ringerShot = 11002601;
 
 // The fan reaches from 90 degrees to the left to 67.5 degrees to the right.
-struct RingerFireWideFan : MonsterRoutine {  // in the game: AIBehavior_move110026
+struct RingerFireWideFan : MonsterRoutine {  // old name: AIBehavior_move110026
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(ringerShot);
@@ -425,7 +425,7 @@ struct RingerFireWideFan : MonsterRoutine {  // in the game: AIBehavior_move1100
   }
 };
 
-struct RingerTree : MonsterTree {  // in the game: AIBehaviorTree_110026
+struct RingerTree : MonsterTree {  // old name: AIBehaviorTree_110026
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.3_fp, .endSpeed = 1.4_fp};
     DontShootAtClipEnd();
@@ -440,7 +440,7 @@ struct RingerTree : MonsterTree {  // in the game: AIBehaviorTree_110026
 constexpr int spouterShot = 11002701;
 
 // The monster keeps facing its target.
-struct SpouterShootTwice : MonsterRoutine {  // in the game: AIBehavior_move110027
+struct SpouterShootTwice : MonsterRoutine {  // old name: AIBehavior_move110027
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     target = Entity->AttackTarget();
@@ -456,7 +456,7 @@ struct SpouterShootTwice : MonsterRoutine {  // in the game: AIBehavior_move1100
   Weak<::Entity> target;
 };
 
-struct SpouterTree : MonsterTree {  // in the game: AIBehaviorTree_110027
+struct SpouterTree : MonsterTree {  // old name: AIBehaviorTree_110027
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return RestAndAttackOrPatrol(
@@ -468,13 +468,13 @@ struct SpouterTree : MonsterTree {  // in the game: AIBehaviorTree_110027
 
 constexpr int beamerBeam = 11002801;
 
-class BeamerBeam : public LaserBeam {  // in the game: Bullet11002801
+class BeamerBeam : public LaserBeam {  // old name: Bullet11002801
  public:
   int MaxSubBulletCnt() const override { return 2; }  // up to the wall, and back from it
   FP LaunchHeight() const override { return 0.5_fp; }
 };
 
-struct BeamerTree : MonsterTree {  // in the game: AIBehaviorTree_110028
+struct BeamerTree : MonsterTree {  // old name: AIBehaviorTree_110028
   BehaviorNode Build() override {
     return RestAndAttackOrPatrol({Approach(12), PlayClipOnce("AttackPrev"), KeepFacingTarget(0.4_fp), PauseMs(250),
                                   ShootOnce({.weapon = beamerBeam, .ahead = 0.25_fp}), PauseMs(1000)});
@@ -486,12 +486,12 @@ struct BeamerTree : MonsterTree {  // in the game: AIBehaviorTree_110028
 constexpr int floorBurnerHotSpot = 11002902;
 constexpr int floorBurnerRowWeapon = 11002901;  // is never fired: the monster only drops hot spots
 
-class FloorBurnerUnusedBullet : public BulletBaseEntity {  // in the game: Bullet11002901
+class FloorBurnerUnusedBullet : public BulletBaseEntity {  // old name: Bullet11002901
   void OnBindPhysics(int) override {}
 };
 
 // Hurts each hero who stands in it every two seconds, for the first time two seconds after it was made.
-class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet11002902
+class FloorBurnerHotSpot : public BulletBaseEntity {  // old name: Bullet11002902
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -521,7 +521,7 @@ class FloorBurnerHotSpot : public BulletBaseEntity {  // in the game: Bullet1100
 };
 
 // Leaves a hot spot on its way every half second. It stops when it bumps into a hero or a wall.
-struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110029
+struct FloorBurnerWander : WanderAboutRoom {  // old name: AIBehavior_move110029
   using WanderAboutRoom::WanderAboutRoom;
   void Initialize() override {
     WanderAboutRoom::Initialize();
@@ -545,7 +545,7 @@ struct FloorBurnerWander : WanderAboutRoom {  // in the game: AIBehavior_move110
   FP sinceHotSpot;  // s
 };
 
-struct FloorBurnerTree : MonsterTree {  // in the game: AIBehaviorTree_110029
+struct FloorBurnerTree : MonsterTree {  // old name: AIBehaviorTree_110029
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     constexpr FP seconds = 10;
@@ -557,7 +557,7 @@ struct FloorBurnerTree : MonsterTree {  // in the game: AIBehaviorTree_110029
 
 constexpr int strikeCallerPillar = 11003001;  // the weapon of its row
 
-class StrikeCallerPillar : public BulletBaseEntity {  // in the game: Bullet11003001
+class StrikeCallerPillar : public BulletBaseEntity {  // old name: Bullet11003001
   void OnBindPhysics(int id) override {
     constexpr FP height = 9;
     if (!OnBeforePhysics(id)) return;
@@ -567,7 +567,7 @@ class StrikeCallerPillar : public BulletBaseEntity {  // in the game: Bullet1100
 };
 
 // The strikes come a second after the marks.
-struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavior_move110030
+struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // old name: AIBehavior_move110030
   explicit StrikeCallerStrikeFivePlaces(::Entity& entity)
       : MonsterRoutine(entity), marks(5, ReusableEffect(entity, strikeMarkEffect, AoeRange(strikeCallerPillar))) {}
   Routine Run() override {
@@ -589,7 +589,7 @@ struct StrikeCallerStrikeFivePlaces : MonsterRoutine {  // in the game: AIBehavi
   std::vector<ReusableEffect> marks;
 };
 
-struct StrikeCallerTree : MonsterTree {  // in the game: AIBehaviorTree_110030
+struct StrikeCallerTree : MonsterTree {  // old name: AIBehaviorTree_110030
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // StrikeCallerStrikeFivePlaces fires it
     return Sequence({Attack({Leaf<StrikeCallerStrikeFivePlaces>(), PauseMs(500)}), PauseMs(2500)});
@@ -601,7 +601,7 @@ struct StrikeCallerTree : MonsterTree {  // in the game: AIBehaviorTree_110030
 constexpr int whelpBlow = 11003101;  // the weapon of its row
 
 // The strike is seen at once, and hurts 0.75 s later.
-class WhelpBlow : public BoxShapedBullet {  // in the game: Bullet11003101
+class WhelpBlow : public BoxShapedBullet {  // old name: Bullet11003101
   TSVector BodySize() const override { return {2, 1, 8.75_fp}; }
   void OnBindPhysics(int id) override {
     constexpr FP delay = 0.75_fp;
@@ -613,7 +613,7 @@ class WhelpBlow : public BoxShapedBullet {  // in the game: Bullet11003101
   }
 };
 
-struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_move11003101
+struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // old name: AIBehavior_move11003101
   using MarkStripAhead::MarkStripAhead;
   Routine Run() override {
     co_await ShowWarning();
@@ -625,7 +625,7 @@ struct WhelpMarkAndStrikeStrip : MarkStripAhead {  // in the game: AIBehavior_mo
   }
 };
 
-struct WhelpTree : MonsterTree {  // in the game: AIBehaviorTree_110031
+struct WhelpTree : MonsterTree {  // old name: AIBehaviorTree_110031
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // WhelpMarkAndStrikeStrip fires it
     DontShootAtClipEnd();

@@ -39,7 +39,7 @@ namespace {
 constexpr int timidJumperLanding = 12000101;
 
 // The landing hurts all heroes near it.
-struct TimidJumperJump : JumpAlongCurve {  // in the game: AIBehavior_move120001
+struct TimidJumperJump : JumpAlongCurve {  // old name: AIBehavior_move120001
   explicit TimidJumperJump(::Entity& entity)
       : JumpAlongCurve(entity, speed, timidJumperLanding),
         flash(entity, "Prefab/Monster/Bullet/Monster_120001", AoeRange(timidJumperLanding) * 0.75_fp) {}
@@ -54,7 +54,7 @@ struct TimidJumperJump : JumpAlongCurve {  // in the game: AIBehavior_move120001
 };
 
 // The run leads straight away from where the target stands at the start.
-struct TimidJumperRunAway : MonsterRoutine {  // in the game: AIBehavior_move120001_Back
+struct TimidJumperRunAway : MonsterRoutine {  // old name: AIBehavior_move120001_Back
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
@@ -69,7 +69,7 @@ struct TimidJumperRunAway : MonsterRoutine {  // in the game: AIBehavior_move120
   }
 };
 
-struct TimidJumperTree : MonsterTree {  // in the game: AIBehaviorTree_120001
+struct TimidJumperTree : MonsterTree {  // old name: AIBehaviorTree_120001
   BehaviorNode Build() override {
     return Attack({PauseMs(500), LeaveRoomEdge({.ifWithin = 2.4_fp, .stopAt = 3.5_fp}), Leaf<TimidJumperJump>(),
                    PauseMs(200), Leaf<TimidJumperRunAway>(), ChangeAniState("Idle")});
@@ -79,7 +79,7 @@ struct TimidJumperTree : MonsterTree {  // in the game: AIBehaviorTree_120001
 // --- Sleeper: sleeps until a hero comes near or hits it
 // Then it attacks as long as a hero is near, and for ever once it was hit.
 
-struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
+struct SleeperTree : MonsterTree {  // old name: AIBehaviorTree_120002
   BehaviorNode Build() override {
     constexpr int sleepEffect = 4000228;
     dream.emplace(*Entity, sleepEffect);
@@ -118,7 +118,7 @@ struct SleeperTree : MonsterTree {  // in the game: AIBehaviorTree_120002
 
 constexpr int firebrandExplosion = 12000301;
 
-struct FirebrandTree : MonsterTree {  // in the game: AIBehaviorTree_120003
+struct FirebrandTree : MonsterTree {  // old name: AIBehaviorTree_120003
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Selector({JumpOutOfBoss(), Sequence({PauseMs(100), WaitForHeroAndRunAtHim(), Callback([this] { Explode(); }),
@@ -155,7 +155,7 @@ struct DasherDashBehindBlade : RushAhead {
   static constexpr int speedPercent = 145;
 };
 
-struct DasherTree : MonsterTree {  // in the game: AIBehaviorTree_120004
+struct DasherTree : MonsterTree {  // old name: AIBehaviorTree_120004
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // DasherDashBehindBlade fires it
     return Sequence({ConditionalSequence{{TargetPresent()}, {TurnToTarget()}}, PauseMs(300),
@@ -180,7 +180,7 @@ constexpr int mineLayerMine = 12000501;
 
 // Lies still for two seconds, and then hunts the hero who was its owner's target when it was made. It hurts an enemy
 // who touches it, once a second.
-class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
+class MineLayerMine : public BulletBaseEntity {  // old name: Bullet12000501
  public:
   bool HitWall() const override { return false; }
   void CallAwake() override {
@@ -218,7 +218,7 @@ class MineLayerMine : public BulletBaseEntity {  // in the game: Bullet12000501
 };
 
 // No mine is laid outside the room.
-struct MineLayerLayMines : MonsterRoutine {  // in the game: AIBehavior_move12000501
+struct MineLayerLayMines : MonsterRoutine {  // old name: AIBehavior_move12000501
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector wallMargin{2, 0, 2};
@@ -234,7 +234,7 @@ struct MineLayerLayMines : MonsterRoutine {  // in the game: AIBehavior_move1200
   }
 };
 
-struct MineLayerTree : MonsterTree {  // in the game: AIBehaviorTree_120005
+struct MineLayerTree : MonsterTree {  // old name: AIBehaviorTree_120005
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<MineLayerLayMines>(), PauseMs(400), Wander(4), PauseMs(300)});
   }
@@ -245,7 +245,7 @@ struct MineLayerTree : MonsterTree {  // in the game: AIBehaviorTree_120005
 constexpr int repeaterShot = 12000601;
 
 // The monster keeps facing its target.
-struct RepeaterShootFiveTimes : MonsterRoutine {  // in the game: AIBehavior_move120006
+struct RepeaterShootFiveTimes : MonsterRoutine {  // old name: AIBehavior_move120006
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(repeaterShot);
@@ -261,7 +261,7 @@ struct RepeaterShootFiveTimes : MonsterRoutine {  // in the game: AIBehavior_mov
   Weak<::Entity> target;
 };
 
-struct RepeaterTree : MonsterTree {  // in the game: AIBehaviorTree_120006
+struct RepeaterTree : MonsterTree {  // old name: AIBehaviorTree_120006
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 2.2_fp, .endSpeed = 2.2_fp};
     DontShootAtClipEnd();
@@ -276,7 +276,7 @@ struct RepeaterTree : MonsterTree {  // in the game: AIBehaviorTree_120006
 constexpr int boulderHurtBox = 12000701;
 
 // Surrounds the ball, and hurts heroes as long as the ball rolls: also one who stands in its way and stops it.
-class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
+class BoulderHurtBox : public BulletBaseEntity {  // old name: Bullet12000701
  public:
   void SetColliderSize(FP size) {
     if (auto* const box = Body() ? Body()->GetComponent<CustomTSBoxCollider>() : nullptr) {
@@ -316,7 +316,7 @@ class BoulderHurtBox : public BulletBaseEntity {  // in the game: Bullet12000701
   std::map<int, FP> hurtTimes;  // s, of the world: when it has last hurt the hero with this ID
 };
 
-struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
+struct BoulderRoll : MonsterRoutine {  // old name: AIBehavior_move12000701
   explicit BoulderRoll(::Entity& entity) : MonsterRoutine(entity), degreesPerFrame(entity.MoveSpd * 10) {}
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
@@ -368,7 +368,7 @@ struct BoulderRoll : MonsterRoutine {  // in the game: AIBehavior_move12000701
   Ref<BoulderHurtBox> hurtBox;
 };
 
-struct BoulderTree : MonsterTree {  // in the game: AIBehaviorTree_120007
+struct BoulderTree : MonsterTree {  // old name: AIBehaviorTree_120007
   BehaviorNode Build() override {
     constexpr TSVector rollingHeight{0, 0.7_fp, 0};
     Entity->SetPosition(Entity->Position() + rollingHeight);
@@ -381,7 +381,7 @@ struct BoulderTree : MonsterTree {  // in the game: AIBehaviorTree_120007
 constexpr int fannerShot = 12000801;
 
 // Weaves less far to the sides than other weaving bullets, and faster.
-class FannerWeavingBullet : public WeavingBullet {  // in the game: Bullet12000801
+class FannerWeavingBullet : public WeavingBullet {  // old name: Bullet12000801
  public:
   FP offsetAngle() const override { return 45; }  // degrees to each side
   FP deltaAngle() const override { return 6; }    // degrees in each frame
@@ -391,7 +391,7 @@ class FannerWeavingBullet : public WeavingBullet {  // in the game: Bullet120008
   }
 };
 
-struct FannerTree : MonsterTree {  // in the game: AIBehaviorTree_120008
+struct FannerTree : MonsterTree {  // old name: AIBehaviorTree_120008
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({ShootThreeWayFan({.weapon = fannerShot, .degreesApart = 20, .windUpSeconds = 1}),
@@ -406,7 +406,7 @@ constexpr int fanBursterShot = 12000901;
 
 // Explodes where it ends. The blast hurts all heroes near it, even if a hero has thrown the bullet back, and all
 // monsters that are enemies of its owner.
-class FanBursterBullet : public BulletBaseEntity {  // in the game: Bullet12000901
+class FanBursterBullet : public BulletBaseEntity {  // old name: Bullet12000901
   void OnExplode() override {
     constexpr FP radius = 2, ownSize = 0;
     constexpr int blastEffect = 4000247;
@@ -421,7 +421,7 @@ class FanBursterBullet : public BulletBaseEntity {  // in the game: Bullet120009
   }
 };
 
-struct FanBursterFireFan : MonsterRoutine {  // in the game: AIBehavior_move120009
+struct FanBursterFireFan : MonsterRoutine {  // old name: AIBehavior_move120009
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector muzzle{0, 0.25_fp, 0.5_fp};
@@ -431,7 +431,7 @@ struct FanBursterFireFan : MonsterRoutine {  // in the game: AIBehavior_move1200
   }
 };
 
-struct FanBursterTree : MonsterTree {  // in the game: AIBehaviorTree_120009
+struct FanBursterTree : MonsterTree {  // old name: AIBehaviorTree_120009
   BehaviorNode Build() override {
     return Selector(
         {JumpOutIfSplitOff(), Attack({Leaf<FanBursterFireFan>(), PauseMs(1000), Wander(3), PauseMs(1000)}), Patrol()});
@@ -443,7 +443,7 @@ struct FanBursterTree : MonsterTree {  // in the game: AIBehaviorTree_120009
 constexpr int squarerBullet = 12001001;
 
 // The square has a bullet at each corner, and two on each edge.
-struct SquarerFireSquare : ShootCirclingSquare {  // in the game: AIBehavior_move120010
+struct SquarerFireSquare : ShootCirclingSquare {  // old name: AIBehavior_move120010
   explicit SquarerFireSquare(::Entity& entity) : ShootCirclingSquare(entity, edgeLength) {}
   void GenerateBullets() override {
     EquipWeapon(squarerBullet);
@@ -458,7 +458,7 @@ struct SquarerFireSquare : ShootCirclingSquare {  // in the game: AIBehavior_mov
   static constexpr FP edgeLength = 6;
 };
 
-struct SquarerTree : MonsterTree {  // in the game: AIBehaviorTree_120010
+struct SquarerTree : MonsterTree {  // old name: AIBehaviorTree_120010
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {TurnToTarget(), ShowAttackForASecond(), Leaf<SquarerFireSquare>(), PauseMs(1000), Wander(3), PauseMs(1000)});
@@ -469,7 +469,7 @@ struct SquarerTree : MonsterTree {  // in the game: AIBehaviorTree_120010
 
 constexpr int squareJugglerBullet = 12001101;  // ShootCirclingSquare fires it
 
-struct SquareJugglerTree : MonsterTree {  // in the game: AIBehaviorTree_120011
+struct SquareJugglerTree : MonsterTree {  // old name: AIBehaviorTree_120011
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), TurnToTarget(), FireSquare(), PauseMs(1500), Wander(3), PauseMs(1000)});
   }
@@ -483,11 +483,11 @@ struct SquareJugglerTree : MonsterTree {  // in the game: AIBehaviorTree_120011
 
 constexpr int heavySlasherBlade = 12001201;
 
-class HeavySlasherBlade : public RidingBlade {  // in the game: Bullet12001201
+class HeavySlasherBlade : public RidingBlade {  // old name: Bullet12001201
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
-struct HeavySlasherStrike : MonsterRoutine {  // in the game: AIBehavior_move120012
+struct HeavySlasherStrike : MonsterRoutine {  // old name: AIBehavior_move120012
   explicit HeavySlasherStrike(::Entity& entity)
       : MonsterRoutine(entity), flash(entity, "Prefab/Monster/Bullet/Monster_120012") {}
   Routine Run() override {
@@ -503,7 +503,7 @@ struct HeavySlasherStrike : MonsterRoutine {  // in the game: AIBehavior_move120
   ReusableEffect flash;
 };
 
-struct HeavySlasherTree : MonsterTree {  // in the game: AIBehaviorTree_120012
+struct HeavySlasherTree : MonsterTree {  // old name: AIBehaviorTree_120012
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(2.3_fp), TurnToTarget(), Leaf<HeavySlasherStrike>(), PauseMs(1000), Wander(3), PauseMs(1000)});
@@ -515,7 +515,7 @@ struct HeavySlasherTree : MonsterTree {  // in the game: AIBehaviorTree_120012
 constexpr int poolSpouterShot = 12001301, poolSpouterPool = 12001302;
 
 // Hurts each hero who stands in it about once a second.
-class PoolSpouterPool : public BreathStream {  // in the game: Bullet12001302
+class PoolSpouterPool : public BreathStream {  // old name: Bullet12001302
  public:
   void OnAwaked() override {
     BulletBaseEntity::OnAwaked();
@@ -533,12 +533,12 @@ class PoolSpouterPool : public BreathStream {  // in the game: Bullet12001302
 };
 
 // The shots begin two metres ahead. The Twin shoots like this, too.
-struct ShootSeriesFromAhead : ShootSeveralTimes {  // in the game: AIBehavior_move120013
+struct ShootSeriesFromAhead : ShootSeveralTimes {  // old name: AIBehavior_move120013
   using ShootSeveralTimes::ShootSeveralTimes;
   void CreateBullet() override { Shoot(Ahead(2)); }
 };
 
-struct PoolSpouterTree : MonsterTree {  // in the game: AIBehaviorTree_120013
+struct PoolSpouterTree : MonsterTree {  // old name: AIBehaviorTree_120013
   BehaviorNode Build() override {
     constexpr ShotSeries fourShots{.shots = 4, .secondsApart = 0.3_fp, .weapon = poolSpouterShot, .followTarget = true};
     DontShootAtClipEnd();
@@ -555,7 +555,7 @@ struct PoolSpouterTree : MonsterTree {  // in the game: AIBehaviorTree_120013
 constexpr int archerShot = 12001401;
 
 // Makes a bullet in each frame, from the middle of the arc outward. Then all of them fly straight ahead.
-struct ArcherFireArc : MonsterRoutine {  // in the game: AIBehavior_move120014
+struct ArcherFireArc : MonsterRoutine {  // old name: AIBehavior_move120014
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr FP radius = 2.8_fp;
@@ -572,7 +572,7 @@ struct ArcherFireArc : MonsterRoutine {  // in the game: AIBehavior_move120014
   }
 };
 
-struct ArcherTree : MonsterTree {  // in the game: AIBehaviorTree_120014
+struct ArcherTree : MonsterTree {  // old name: AIBehaviorTree_120014
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {PlayClip("Attack2"), KeepFacingTarget(0.3_fp), Leaf<ArcherFireArc>(), PauseMs(1000), Wander(2)});
@@ -583,7 +583,7 @@ struct ArcherTree : MonsterTree {  // in the game: AIBehaviorTree_120014
 
 constexpr int twinShot = 12001501;
 
-struct TwinTree : MonsterTree {  // in the game: AIBehaviorTree_120015
+struct TwinTree : MonsterTree {  // old name: AIBehaviorTree_120015
   BehaviorNode Build() override {
     constexpr ShotSeries twoShots{.shots = 2, .secondsApart = 0.25_fp, .weapon = twinShot, .followTarget = true};
     return AttackOrPatrol({PlayClip("Attack1"), KeepFacingTarget(0.5_fp), Leaf<ShootSeriesFromAhead>(twoShots),
@@ -597,7 +597,7 @@ struct TwinTree : MonsterTree {  // in the game: AIBehaviorTree_120015
 constexpr int swingingWeaverShot = 12001601;
 
 // The starting point of the shots swings to the left, and then to the right.
-struct SwingingWeaverFireTenShots : MonsterRoutine {  // in the game: AIBehavior_move120016
+struct SwingingWeaverFireTenShots : MonsterRoutine {  // old name: AIBehavior_move120016
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr FP farthestAside = 5.5_fp;
@@ -612,7 +612,7 @@ struct SwingingWeaverFireTenShots : MonsterRoutine {  // in the game: AIBehavior
   }
 };
 
-struct SwingingWeaverTree : MonsterTree {  // in the game: AIBehaviorTree_120016
+struct SwingingWeaverTree : MonsterTree {  // old name: AIBehaviorTree_120016
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {PlayClip("Attack2"),

@@ -49,7 +49,7 @@ namespace {
 constexpr int bomberBomb = 12001701, bomberExplosion = 12001702;
 
 // Falls to the floor, and explodes there three seconds later.
-class BomberBomb : public BulletBaseEntity {  // in the game: Bullet12001701
+class BomberBomb : public BulletBaseEntity {  // old name: Bullet12001701
  public:
   void FrameTick() override {
     const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
@@ -91,7 +91,7 @@ class BomberBomb : public BulletBaseEntity {  // in the game: Bullet12001701
 };
 
 // The way leads over the target and up to 5 m beyond. A row of three bombs falls every 2 m.
-struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12001701
+struct BomberBombFromAbove : MonsterRoutine {  // old name: AIBehvaior_move12001701
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(bomberBomb);
@@ -142,7 +142,7 @@ struct BomberBombFromAbove : MonsterRoutine {  // in the game: AIBehvaior_move12
   }
 };
 
-struct BomberTree : MonsterTree {  // in the game: AIBehaviorTree_120017
+struct BomberTree : MonsterTree {  // old name: AIBehaviorTree_120017
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<BomberBombFromAbove>(), PauseMs(500)}), Wander(1.8_fp), PauseMs(400)});
@@ -154,7 +154,7 @@ struct BomberTree : MonsterTree {  // in the game: AIBehaviorTree_120017
 constexpr int pitcherShot = 12001801;
 
 // If two turns are overdue, it does both in the same frame, and turns by 60 degrees at most the second time.
-class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet12001801
+class PitcherHomingBullet : public HomingBullet {  // old name: Bullet12001801
   void OnTick() override {
     HomingBullet::OnTick();
     if (!target || !ableToTrack) return;
@@ -171,7 +171,7 @@ class PitcherHomingBullet : public HomingBullet {  // in the game: Bullet1200180
   }
 };
 
-struct PitcherTree : MonsterTree {  // in the game: AIBehaviorTree_120018
+struct PitcherTree : MonsterTree {  // old name: AIBehaviorTree_120018
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnAndShoot(pitcherShot), PauseMs(800), TurnAndShoot(pitcherShot), PauseMs(500)}),
@@ -184,7 +184,7 @@ struct PitcherTree : MonsterTree {  // in the game: AIBehaviorTree_120018
 constexpr int bulletSplitterFirst = 12001901, bulletSplitterChild = 12001902;
 
 // Fires a bullet that makes two more on its way every half second. The run lasts as long as that first bullet.
-struct BulletSplitterFire : MonsterRoutine {  // in the game: AIBehavior_move120019
+struct BulletSplitterFire : MonsterRoutine {  // old name: AIBehavior_move120019
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     hasFired = false;
@@ -215,7 +215,7 @@ struct BulletSplitterFire : MonsterRoutine {  // in the game: AIBehavior_move120
   Ref<BulletBaseEntity> first;
 };
 
-struct BulletSplitterTree : MonsterTree {  // in the game: AIBehaviorTree_120019
+struct BulletSplitterTree : MonsterTree {  // old name: AIBehaviorTree_120019
   BehaviorNode Build() override {
     return Sequence(
         {Attack({Approach(RowAttackRange()), Leaf<BulletSplitterFire>(), PauseMs(500)}), Wander(5), PauseMs(500)});
@@ -226,7 +226,7 @@ struct BulletSplitterTree : MonsterTree {  // in the game: AIBehaviorTree_120019
 
 constexpr int sentryShot = 12002001, sentryBeam = 12002002;
 
-class SentryBeam : public LaserBeam {  // in the game: Bullet12002002
+class SentryBeam : public LaserBeam {  // old name: Bullet12002002
  public:
   int MaxReachWallCnt() const override { return 1; }  // ends at the first wall
   int MaxSubBulletCnt() const override { return 1; }
@@ -238,7 +238,7 @@ class SentryBeam : public LaserBeam {  // in the game: Bullet12002002
   }
 };
 
-struct SentryFireFourShotsAndBeam : MonsterRoutine {  // in the game: AIBehavior_move120020
+struct SentryFireFourShotsAndBeam : MonsterRoutine {  // old name: AIBehavior_move120020
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
@@ -258,7 +258,7 @@ struct SentryFireFourShotsAndBeam : MonsterRoutine {  // in the game: AIBehavior
   }
 };
 
-struct SentryTree : MonsterTree {  // in the game: AIBehaviorTree_120020
+struct SentryTree : MonsterTree {  // old name: AIBehaviorTree_120020
   BehaviorNode Build() override { return Attack({Leaf<SentryFireFourShotsAndBeam>(), PauseMs(500)}); }
 };
 
@@ -268,7 +268,7 @@ constexpr int reekerCloud = 12002101;  // the weapon of its row
 
 // Moves with its owner. A hero who comes near is hurt once, and then gets the debuff of the cloud's row in each frame
 // in which he is near.
-class ReekerCloud : public BulletBaseEntity {  // in the game: Bullet12002101
+class ReekerCloud : public BulletBaseEntity {  // old name: Bullet12002101
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -304,7 +304,7 @@ class ReekerCloud : public BulletBaseEntity {  // in the game: Bullet12002101
   std::set<int> hurtHeroes;  // by ID
 };
 
-struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_move120021
+struct ReekerFollowTargetInCloud : WalkUpToTarget {  // old name: AIBehavior_move120021
   using WalkUpToTarget::WalkUpToTarget;
   void Initialize() override {
     WalkUpToTarget::Initialize();
@@ -336,7 +336,7 @@ struct ReekerFollowTargetInCloud : WalkUpToTarget {  // in the game: AIBehavior_
   FP seconds;  // since its start
 };
 
-struct ReekerTree : MonsterTree {  // in the game: AIBehaviorTree_120021
+struct ReekerTree : MonsterTree {  // old name: AIBehaviorTree_120021
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // ReekerFollowTargetInCloud fires it
     constexpr FP distance = 2;
@@ -359,7 +359,7 @@ class ScaledStrike : public Strike {
 
 constexpr int fallerStrike = 12002201;
 
-struct FallerFallOnTarget : RiseAndDive {  // in the game: AIBehavior_move120022
+struct FallerFallOnTarget : RiseAndDive {  // old name: AIBehavior_move120022
   using RiseAndDive::RiseAndDive;
   void OnEndIfAlive() override {
     EquipWeapon(fallerStrike);
@@ -367,7 +367,7 @@ struct FallerFallOnTarget : RiseAndDive {  // in the game: AIBehavior_move120022
   }
 };
 
-struct FallerTree : MonsterTree {  // in the game: AIBehaviorTree_120022
+struct FallerTree : MonsterTree {  // old name: AIBehaviorTree_120022
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(10), TurnToTarget(), FallOnTarget(), PauseMs(1000), Wander(3), PauseMs(1000)});
   }
@@ -387,7 +387,7 @@ constexpr int leaperPool = 12002302;
 
 // Hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as entering or leaving: a hero who is
 // pushed out of the pool is still hurt.
-class LeaperPool : public BulletBaseEntity {  // in the game: Bullet12002302
+class LeaperPool : public BulletBaseEntity {  // old name: Bullet12002302
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
@@ -440,7 +440,7 @@ struct LeaperStroll : WanderAboutRoom {  // with a faster clip
   }
 };
 
-struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
+struct LeaperTree : MonsterTree {  // old name: AIBehaviorTree_120023
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), TurnAndJumpBeyondTarget(-2), PauseMs(500), TurnAndJumpBeyondTarget(1),
@@ -464,13 +464,13 @@ struct LeaperTree : MonsterTree {  // in the game: AIBehaviorTree_120023
 
 constexpr int triangleSpinnerTriangle = 12002401;
 
-class TriangleSpinnerTriangle : public SpinningFormationBullet {  // in the game: Bullet12002401
+class TriangleSpinnerTriangle : public SpinningFormationBullet {  // old name: Bullet12002401
   FP dis_Center2Vertex() const override { return 4; }             // m from the middle to each corner
   int BulletCntOnSegment() const override { return 2; }           // between two corners
   bool ShowCenterBullet() const override { return false; }
 };
 
-struct TriangleSpinnerFireTriangle : MonsterRoutine {  // in the game: AIBehavior_move120024
+struct TriangleSpinnerFireTriangle : MonsterRoutine {  // old name: AIBehavior_move120024
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const CustomTSTransform& at = *Entity->transform;
@@ -480,7 +480,7 @@ struct TriangleSpinnerFireTriangle : MonsterRoutine {  // in the game: AIBehavio
   }
 };
 
-struct TriangleSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_120024
+struct TriangleSpinnerTree : MonsterTree {  // old name: AIBehaviorTree_120024
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(2000), TurnToTarget(), ChangeAniState("AttackPrev"), PauseMs(500),
@@ -494,7 +494,7 @@ struct TriangleSpinnerTree : MonsterTree {  // in the game: AIBehaviorTree_12002
 constexpr int scorcherBeam = 12002501, scorcherHotLine = 12002502;  // ShootBeamAndBurnFloor() fires both
 
 // A low and thin beam that runs over the floor for 0.8 s.
-class ScorcherBeam : public RunningBeam {  // in the game: Bullet12002501
+class ScorcherBeam : public RunningBeam {  // old name: Bullet12002501
   FP LaunchHeight() const override { return 1.5_fp; }
   FP Width() const override { return 0.3_fpf; }
   void LoadEffect() override {}  // shows nothing where it meets the ground
@@ -505,7 +505,7 @@ class ScorcherBeam : public RunningBeam {  // in the game: Bullet12002501
 };
 
 // Grows ahead, and hurts each hero on it once a second, also after it has stopped growing.
-class ScorcherHotLine : public HurtingPathBullet {  // in the game: Bullet12002502
+class ScorcherHotLine : public HurtingPathBullet {  // old name: Bullet12002502
   FP HurtRange() const override { return 1.2_fp; }
   FP HurtInterval() const override { return 0; }  // TrigHurts() keeps an interval for each hero
   bool HurtsAfterStop() const override { return true; }
@@ -518,7 +518,7 @@ class ScorcherHotLine : public HurtingPathBullet {  // in the game: Bullet120025
   std::map<int, FP> hurtTimes;  // by a hero's ID: when he was last hurt
 };
 
-struct ScorcherTree : MonsterTree {  // in the game: AIBehaviorTree_120025
+struct ScorcherTree : MonsterTree {  // old name: AIBehaviorTree_120025
   BehaviorNode Build() override {
     return RestAndAttackOrPatrol({Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(300),
                                   ShootBeamAndBurnFloor(), PauseMs(100), PlayClip("Idle")});
@@ -527,7 +527,7 @@ struct ScorcherTree : MonsterTree {  // in the game: AIBehaviorTree_120025
 
 // --- Drummer: comes near, and fires three figures of bullets: an arrowhead, half a circle and a line
 
-struct DrummerTree : MonsterTree {  // in the game: AIBehaviorTree_120026
+struct DrummerTree : MonsterTree {  // old name: AIBehaviorTree_120026
   BehaviorNode Build() override {
     AttackCount = 1;  // boss 150011 reads this: if he calls a Drummer, it leaves at once
     return RestAndAttackOrPatrol({Approach(12), TurnToTarget(), WindUpThen(ShootArrowhead()),
@@ -543,7 +543,7 @@ struct DrummerTree : MonsterTree {  // in the game: AIBehaviorTree_120026
 constexpr int poisonerBeam = 12002701, poisonerPoison = 12002702;
 
 // This beam doesn't run: it stays on the place where the monster's target stood.
-class PoisonerBeam : public RunningBeam {  // in the game: Bullet12002701
+class PoisonerBeam : public RunningBeam {  // old name: Bullet12002701
   void OnAwaked() override {
     GroundBeam::OnAwaked();  // not that of RunningBeam, which would let it run
     LoadEffect();
@@ -562,7 +562,7 @@ class PoisonerBeam : public RunningBeam {  // in the game: Bullet12002701
 };
 
 // A disc that widens to 5 m. It hurts the heroes in it once a second.
-class PoisonerPoison : public BulletBaseEntity {  // in the game: Bullet12002702
+class PoisonerPoison : public BulletBaseEntity {  // old name: Bullet12002702
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     enableOverDistance = false;
@@ -588,7 +588,7 @@ class PoisonerPoison : public BulletBaseEntity {  // in the game: Bullet12002702
 };
 
 // The poison comes 0.2 s after the beam, where the target stood.
-struct PoisonerFireBeamAndPoison : MonsterRoutine {  // in the game: AIBehavior_move120027
+struct PoisonerFireBeamAndPoison : MonsterRoutine {  // old name: AIBehavior_move120027
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const ::Entity* const target = Entity->AttackTarget();
@@ -604,7 +604,7 @@ struct PoisonerFireBeamAndPoison : MonsterRoutine {  // in the game: AIBehavior_
   }
 };
 
-struct PoisonerTree : MonsterTree {  // in the game: AIBehaviorTree_120027
+struct PoisonerTree : MonsterTree {  // old name: AIBehaviorTree_120027
   BehaviorNode Build() override {
     return RestAndAttackOrPatrol(
         {Approach(12), TurnToTarget(), PlayClip("Skill03"), PauseMs(500), Leaf<PoisonerFireBeamAndPoison>()});
@@ -615,7 +615,7 @@ struct PoisonerTree : MonsterTree {  // in the game: AIBehaviorTree_120027
 
 constexpr int phantomBlade = 12002801, phantomStrike = 12002802;
 
-struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
+struct PhantomTree : MonsterTree {  // old name: AIBehaviorTree_120028
   BehaviorNode Build() override {
     return RestAndAttackOrPatrol(
         {Approach(12), PlayClipOnce("AttackPrev"), PauseMs(500),
@@ -625,7 +625,7 @@ struct PhantomTree : MonsterTree {  // in the game: AIBehaviorTree_120028
 
 // --- Fanbearer: fires fans of five
 
-struct FanbearerTree : MonsterTree {  // in the game: AIBehaviorTree_120029
+struct FanbearerTree : MonsterTree {  // old name: AIBehaviorTree_120029
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());
     return Sequence({Attack({TurnToTarget(), ShootFan(5), PauseMs(500)}), Wander(2), PauseMs(500)});
@@ -636,7 +636,7 @@ struct FanbearerTree : MonsterTree {  // in the game: AIBehaviorTree_120029
 
 constexpr int rammerRing = 12003001;
 
-struct RammerChargeHalfway : RushAhead {  // in the game: AIBehavior_move120030
+struct RammerChargeHalfway : RushAhead {  // old name: AIBehavior_move120030
   explicit RammerChargeHalfway(::Entity& entity) : RushAhead(entity, speedPercent) {}
   void Initialize() override {
     RushAhead::Initialize();
@@ -653,7 +653,7 @@ struct RammerChargeHalfway : RushAhead {  // in the game: AIBehavior_move120030
   FP distanceToTarget;  // at the start. 0: it has no target, and the charge ends at once
 };
 
-struct RammerTree : MonsterTree {  // in the game: AIBehaviorTree_120030
+struct RammerTree : MonsterTree {  // old name: AIBehaviorTree_120030
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();
@@ -669,7 +669,7 @@ struct RammerTree : MonsterTree {  // in the game: AIBehaviorTree_120030
 constexpr int hopballerBall = 12003101, hopballerCross = 12003102;
 
 // Hops three times along its way. Where it ends, four bullets fly off.
-class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
+class HopballerBall : public BulletBaseEntity {  // old name: Bullet12003101
  public:
   void FrameTick() override {  // in place of the flight of other bullets, and without their limits of time and range
     const Ref<BulletBaseEntity> keep(this);  // this frame may end the bullet
@@ -709,7 +709,7 @@ class HopballerBall : public BulletBaseEntity {  // in the game: Bullet12003101
   int landings = 0;
 };
 
-struct HopballerTree : MonsterTree {  // in the game: AIBehaviorTree_120031
+struct HopballerTree : MonsterTree {  // old name: AIBehaviorTree_120031
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();

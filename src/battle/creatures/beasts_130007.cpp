@@ -28,7 +28,7 @@ namespace {
 constexpr int avengerShot = 13000701;
 
 // Fires the shots of a fan one by one, from its middle outward.
-struct AvengerFireFan : MonsterRoutine {  // in the game: AIBehavior_move130007
+struct AvengerFireFan : MonsterRoutine {  // old name: AIBehavior_move130007
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(avengerShot);
@@ -61,7 +61,7 @@ struct AvengerFireFan : MonsterRoutine {  // in the game: AIBehavior_move130007
   Weak<::Entity> target;
 };
 
-struct AvengerTree : MonsterTree {  // in the game: AIBehaviorTree_130007
+struct AvengerTree : MonsterTree {  // old name: AIBehaviorTree_130007
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<AvengerFireFan>(), PauseMs(400), Wander(3), PauseMs(300)});
   }
@@ -71,7 +71,7 @@ struct AvengerTree : MonsterTree {  // in the game: AIBehaviorTree_130007
 
 constexpr int pouncerLandingShot = 13000801, pouncerRingShot = 13000802;
 
-struct PouncerJumpAndFire : JumpAlongCurve {  // in the game: AIBehavior_move13000801
+struct PouncerJumpAndFire : JumpAlongCurve {  // old name: AIBehavior_move13000801
   explicit PouncerJumpAndFire(::Entity& entity) : JumpAlongCurve(entity, speed) {}
   void OnEndIfAlive() override {  // has landed
     EquipWeapon(pouncerLandingShot);
@@ -80,7 +80,7 @@ struct PouncerJumpAndFire : JumpAlongCurve {  // in the game: AIBehavior_move130
   static constexpr FP speed = 7;
 };
 
-struct PouncerFireRing : MonsterRoutine {  // in the game: AIBehavior_move13000802
+struct PouncerFireRing : MonsterRoutine {  // old name: AIBehavior_move13000802
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(pouncerRingShot);
@@ -90,7 +90,7 @@ struct PouncerFireRing : MonsterRoutine {  // in the game: AIBehavior_move130008
   }
 };
 
-struct PouncerTree : MonsterTree {  // in the game: AIBehaviorTree_130008
+struct PouncerTree : MonsterTree {  // old name: AIBehaviorTree_130008
   BehaviorNode Build() override {
     return AttackOrPatrol({Leaf<PouncerJumpAndFire>(), ShowFlashAhead(), PauseMs(250), Leaf<PouncerFireRing>(),
                            PauseMs(1000, 1500), Wander(2)});
@@ -107,7 +107,7 @@ struct PouncerTree : MonsterTree {  // in the game: AIBehaviorTree_130008
 constexpr int tridentShot = 13000901;
 
 // If a boss had split it off, it would begin with a jump out of the boss, but no boss does so today.
-struct TridentTree : MonsterTree {  // in the game: AIBehaviorTree_130009
+struct TridentTree : MonsterTree {  // old name: AIBehaviorTree_130009
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({ShootThreeWayFan({.weapon = tridentShot, .degreesApart = 15, .windUpSeconds = 1}),
@@ -120,7 +120,7 @@ struct TridentTree : MonsterTree {  // in the game: AIBehaviorTree_130009
 
 constexpr int burstingBullet = 13001001, bursterSplinter = 13001002;
 
-class BurstingBullet : public BulletBaseEntity {  // in the game: Bullet13001001
+class BurstingBullet : public BulletBaseEntity {  // old name: Bullet13001001
   void OnExplode() override {
     // Quaternions that lie about 60 degrees apart. They are rounded, and have to stay so: other numbers change battles.
     constexpr Rotation toAllSides[] = {{0, 0, 0, 1}, {0, 0.5_fp, 0, 0.9_fp},  {0, 0.9_fp, 0, 0.5_fp},
@@ -130,7 +130,7 @@ class BurstingBullet : public BulletBaseEntity {  // in the game: Bullet13001001
 };
 
 // Flies 3 m in an arc, and hurts nobody at first.
-class BursterSplinter : public BulletBaseEntity {  // in the game: Bullet13001002
+class BursterSplinter : public BulletBaseEntity {  // old name: Bullet13001002
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     startTime = mWorldMgr->CurTime();
@@ -146,13 +146,13 @@ class BursterSplinter : public BulletBaseEntity {  // in the game: Bullet1300100
   FP startTime;  // s, of the world
 };
 
-struct BursterFireBullet : TurnThenFire {  // in the game: AIBehavior_move130010
+struct BursterFireBullet : TurnThenFire {  // old name: AIBehavior_move130010
   explicit BursterFireBullet(::Entity& entity) : TurnThenFire(entity, burstingBullet) {}
   void Fire() override { Shoot({0, 0.25_fp, 0.5_fp}); }
 };
 
 // If a boss had split it off, it would also begin with a jump.
-struct BursterTree : MonsterTree {  // in the game: AIBehaviorTree_130010
+struct BursterTree : MonsterTree {  // old name: AIBehaviorTree_130010
   BehaviorNode Build() override {
     return Selector({JumpOutIfSplitOff(),
                      Attack({TurnToTarget(), ShowAttackForASecond(), Leaf<BursterFireBullet>(), PauseMs(1000),
@@ -165,7 +165,7 @@ struct BursterTree : MonsterTree {  // in the game: AIBehaviorTree_130010
 
 constexpr int blinkerShot = 13001101;
 
-struct BlinkerFireRing : MonsterRoutine {  // in the game: AIBehavior_move13001101
+struct BlinkerFireRing : MonsterRoutine {  // old name: AIBehavior_move13001101
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(blinkerShot);
@@ -180,7 +180,7 @@ struct BlinkerFireRing : MonsterRoutine {  // in the game: AIBehavior_move130011
 };
 
 // Vanishes in a flash for two seconds, and comes back somewhere else in the room.
-struct BlinkerVanish : MonsterRoutine {  // in the game: AIBehavior_move13001102
+struct BlinkerVanish : MonsterRoutine {  // old name: AIBehavior_move13001102
   explicit BlinkerVanish(::Entity& entity)
       : MonsterRoutine(entity), flash(entity, "Prefab/Monster/Bullet/BOSS_150006_04") {}
   Routine Run() override {
@@ -196,7 +196,7 @@ struct BlinkerVanish : MonsterRoutine {  // in the game: AIBehavior_move13001102
   ReusableEffect flash;
 };
 
-struct BlinkerTree : MonsterTree {  // in the game: AIBehaviorTree_130011
+struct BlinkerTree : MonsterTree {  // old name: AIBehaviorTree_130011
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(12), TurnToTarget(), Leaf<BlinkerFireRing>(), PauseMs(300), Leaf<BlinkerVanish>(),
                            Leaf<BlinkerFireRing>(), PauseMs(2500), Wander(3), PauseMs(100)});
@@ -207,7 +207,7 @@ struct BlinkerTree : MonsterTree {  // in the game: AIBehaviorTree_130011
 
 constexpr int pinwheelBullet = 13001201;
 
-struct PinwheelFireBullets : ShootCirclingSquare {  // in the game: AIBehavior_move130012
+struct PinwheelFireBullets : ShootCirclingSquare {  // old name: AIBehavior_move130012
   explicit PinwheelFireBullets(::Entity& entity) : ShootCirclingSquare(entity, squareSize) {}
   void GenerateBullets() override {
     EquipWeapon(pinwheelBullet);
@@ -221,7 +221,7 @@ struct PinwheelFireBullets : ShootCirclingSquare {  // in the game: AIBehavior_m
   static constexpr FP squareSize = 2.5_fp;
 };
 
-struct PinwheelTree : MonsterTree {  // in the game: AIBehaviorTree_130012
+struct PinwheelTree : MonsterTree {  // old name: AIBehaviorTree_130012
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {Approach(12), TurnToTarget(), Leaf<PinwheelFireBullets>(), PauseMs(1500), Wander(3), PauseMs(1000)});
@@ -233,7 +233,7 @@ struct PinwheelTree : MonsterTree {  // in the game: AIBehaviorTree_130012
 constexpr int chargerAura = 13001301;
 
 // Moves with the running monster, and hurts each hero near it again and again.
-class ChargerAura : public BulletBaseEntity {  // in the game: Bullet13001301
+class ChargerAura : public BulletBaseEntity {  // old name: Bullet13001301
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     for (Player* const player : mWorldMgr->GetPlayers()) victims.push_back({player, 0});
@@ -262,7 +262,7 @@ class ChargerAura : public BulletBaseEntity {  // in the game: Bullet13001301
   std::vector<Victim> victims;  // each hero of the battle
 };
 
-struct ChargerRunAtTarget : MonsterRoutine {  // in the game: AIBehavior_move130013
+struct ChargerRunAtTarget : MonsterRoutine {  // old name: AIBehavior_move130013
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
@@ -286,7 +286,7 @@ struct ChargerRunAtTarget : MonsterRoutine {  // in the game: AIBehavior_move130
   }
 };
 
-struct ChargerTree : MonsterTree {  // in the game: AIBehaviorTree_130013
+struct ChargerTree : MonsterTree {  // old name: AIBehaviorTree_130013
   BehaviorNode Build() override {
     return AttackOrPatrol(
         {TurnToTarget(), Approach(8), PauseMs(250),

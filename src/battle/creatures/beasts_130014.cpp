@@ -34,7 +34,7 @@ namespace {
 constexpr int harperShot = 12001401;
 
 // Fires eight shots straight ahead. Their starting point swings out to one side and back again.
-struct HarperFireRow : MonsterRoutine {  // in the game: AIBehavior_move130014
+struct HarperFireRow : MonsterRoutine {  // old name: AIBehavior_move130014
   enum Side { Left, Right };
   HarperFireRow(::Entity& entity, Side side) : MonsterRoutine(entity), side(side) {}
   Routine Run() override {
@@ -51,7 +51,7 @@ struct HarperFireRow : MonsterRoutine {  // in the game: AIBehavior_move130014
   const Side side;
 };
 
-struct HarperTree : MonsterTree {  // in the game: AIBehaviorTree_130014
+struct HarperTree : MonsterTree {  // old name: AIBehaviorTree_130014
   BehaviorNode Build() override {
     const BehaviorNode fireBothRows = Together({Leaf<HarperFireRow>(HarperFireRow::Right),
                                                 Sequence({PauseMs(500), Leaf<HarperFireRow>(HarperFireRow::Left)})});
@@ -64,7 +64,7 @@ struct HarperTree : MonsterTree {  // in the game: AIBehaviorTree_130014
 
 constexpr int forkerBullet = 13001501;
 
-struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
+struct ForkerTree : MonsterTree {  // old name: AIBehaviorTree_130015
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({ShootSplittingBullet({.weapon = forkerBullet, .maxBullets = 8}), PauseMs(500)}), Wander(2),
@@ -74,7 +74,7 @@ struct ForkerTree : MonsterTree {  // in the game: AIBehaviorTree_130015
 
 // --- Marksman: fires five fans of six shots
 
-struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move130016
+struct MarksmanFireFans : MonsterRoutine {  // old name: AIBehavior_move130016
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     for (int fan = 0; fan < 5; ++fan) {
@@ -90,7 +90,7 @@ struct MarksmanFireFans : MonsterRoutine {  // in the game: AIBehavior_move13001
   }
 };
 
-struct MarksmanTree : MonsterTree {  // in the game: AIBehaviorTree_130016
+struct MarksmanTree : MonsterTree {  // old name: AIBehaviorTree_130016
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // MarksmanFireFans fires it
     return Sequence({Attack({Leaf<MarksmanFireFans>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
@@ -102,7 +102,7 @@ struct MarksmanTree : MonsterTree {  // in the game: AIBehaviorTree_130016
 constexpr int jugglerOrb = 13001701;  // the weapon of its row
 
 // Circles around its owner until it is released, or for ten seconds. Then it hunts its owner's target.
-class JugglerOrb : public HomingBullet {  // in the game: Bullet13001701
+class JugglerOrb : public HomingBullet {  // old name: Bullet13001701
  public:
   bool isReleased = false;
 
@@ -146,7 +146,7 @@ class JugglerOrb : public HomingBullet {  // in the game: Bullet13001701
   TSVector fromOwner;  // from AboveOwner() to the orb
 };
 
-struct JugglerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move130017
+struct JugglerReleaseOrbs : MonsterRoutine {  // old name: AIBehavior_move130017
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AtEnd("orbs", [this] {  // if the monster is interrupted, it releases all orbs at once
@@ -174,7 +174,7 @@ struct JugglerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move130
   std::vector<Weak<JugglerOrb>> orbs;
 };
 
-struct JugglerTree : MonsterTree {  // in the game: AIBehaviorTree_130017
+struct JugglerTree : MonsterTree {  // old name: AIBehaviorTree_130017
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // JugglerReleaseOrbs fires it
     return Sequence({Attack({Leaf<JugglerReleaseOrbs>()}), Wander(2.5_fp)});
@@ -186,17 +186,17 @@ struct JugglerTree : MonsterTree {  // in the game: AIBehaviorTree_130017
 constexpr int shattererBullet = 13001801;
 
 // Splits every 0.7 s.
-class ShattererBullet : public SidewaysDividingBullet {  // in the game: Bullet13001801
+class ShattererBullet : public SidewaysDividingBullet {  // old name: Bullet13001801
   FP Divide() const override { return 0.7_fp; }
 };
 
-struct ShattererFireBullet : FireBulletThatSplits {  // in the game: AIBehavior_move130018
+struct ShattererFireBullet : FireBulletThatSplits {  // old name: AIBehavior_move130018
   explicit ShattererFireBullet(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = shattererBullet, .maxBullets = 27}) {}
   Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
-struct ShattererTree : MonsterTree {  // in the game: AIBehaviorTree_130018
+struct ShattererTree : MonsterTree {  // old name: AIBehaviorTree_130018
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<ShattererFireBullet>(), PauseMs(500)}), Wander(2), PauseMs(400)});
@@ -207,7 +207,7 @@ struct ShattererTree : MonsterTree {  // in the game: AIBehaviorTree_130018
 
 constexpr int lancerBlade = 13001901, lancerStrike = 13001902;
 
-class LancerBlade : public ChargeBlade {  // in the game: Bullet13001901
+class LancerBlade : public ChargeBlade {  // old name: Bullet13001901
  public:
   bool hasHit = false;
 
@@ -219,12 +219,12 @@ class LancerBlade : public ChargeBlade {  // in the game: Bullet13001901
   }
 };
 
-class LancerStrike : public RidingBlade {  // in the game: Bullet13001902
+class LancerStrike : public RidingBlade {  // old name: Bullet13001902
   TSVector BodySize() const override { return {3.5_fp, 0.4_fp, 3}; }
 };
 
 // Runs until the blade hits somebody, or for 1.2 s. Then it winds up for the strike.
-struct LancerRunBehindBlade : MonsterRoutine {  // in the game: AIBehavior_move130019
+struct LancerRunBehindBlade : MonsterRoutine {  // old name: AIBehavior_move130019
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const Weak<::Entity> target(Entity->AttackTarget());
@@ -255,7 +255,7 @@ struct LancerRunBehindBlade : MonsterRoutine {  // in the game: AIBehavior_move1
   }
 };
 
-struct LancerTree : MonsterTree {  // in the game: AIBehaviorTree_130019
+struct LancerTree : MonsterTree {  // old name: AIBehaviorTree_130019
   BehaviorNode Build() override {
     return AttackOrPatrol({Approach(9), TurnToTarget(), Leaf<LancerRunBehindBlade>(), PauseMs(600),
                            ShootOnce({.weapon = lancerStrike, .ahead = 2.5_fp}), PauseMs(2000)});
@@ -266,18 +266,18 @@ struct LancerTree : MonsterTree {  // in the game: AIBehaviorTree_130019
 
 constexpr int geometerPentagon = 13002001, geometerTriangle = 13002002;
 
-class GeometerPentagon : public SpinningFormationBullet {  // in the game: Bullet13002001
+class GeometerPentagon : public SpinningFormationBullet {  // old name: Bullet13002001
   FP dis_Center2Vertex() const override { return 4; }
   int VerticeCnt() const override { return 5; }
   int BulletCntOnSegment() const override { return 2; }
   bool ShowCenterBullet() const override { return false; }
 };
 
-class GeometerTriangle : public GeometerPentagon {  // in the game: Bullet13002002
+class GeometerTriangle : public GeometerPentagon {  // old name: Bullet13002002
   int VerticeCnt() const override { return 3; }
 };
 
-struct GeometerTree : MonsterTree {  // in the game: AIBehaviorTree_130020
+struct GeometerTree : MonsterTree {  // old name: AIBehaviorTree_130020
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     DontShootAtClipEnd();
@@ -290,7 +290,7 @@ struct GeometerTree : MonsterTree {  // in the game: AIBehaviorTree_130020
 // --- Healer: heals the other monsters near it
 
 // Heals each monster within 12 m three times, by 1 HP. Monsters that come into the room meanwhile aren't healed.
-struct HealerHealOthers : MonsterRoutine {  // in the game: AIBehavior_move130021
+struct HealerHealOthers : MonsterRoutine {  // old name: AIBehavior_move130021
   explicit HealerHealOthers(::Entity& entity)
       : MonsterRoutine(entity), ownGlow(entity, "Prefab/Monster/Bullet/Monster_130021") {}
   Routine Run() override {
@@ -333,7 +333,7 @@ struct HealerHealOthers : MonsterRoutine {  // in the game: AIBehavior_move13002
   std::vector<ReusableEffect> glows;  // of the monsters that are healed at the same time
 };
 
-struct HealerTree : MonsterTree {  // in the game: AIBehaviorTree_130021
+struct HealerTree : MonsterTree {  // old name: AIBehaviorTree_130021
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol({PauseMs(1000), Leaf<HealerHealOthers>(), PauseMs(1000), Wander(2)});
@@ -369,7 +369,7 @@ class SummonerTree : public MonsterTree {
 constexpr int recruit = 131022;
 constexpr int recruitShot = 13000901;  // the Trident's
 
-struct BeckonerTree : SummonerTree {  // in the game: AIBehaviorTree_130022, AIBehavior_move130022
+struct BeckonerTree : SummonerTree {  // old names: AIBehaviorTree_130022, AIBehavior_move130022
   BehaviorNode Build() override {
     return Selector({Attack({PauseMs(1000), Callback([this] { CallRecruit(); })}), PauseMs(1000)});
   }
@@ -390,7 +390,7 @@ struct BeckonerTree : SummonerTree {  // in the game: AIBehaviorTree_130022, AIB
   }
 };
 
-struct RecruitTree : MonsterTree {  // in the game: AIBehaviorTree_131022, AIBehavior_move131022
+struct RecruitTree : MonsterTree {  // old names: AIBehaviorTree_131022, AIBehavior_move131022
   BehaviorNode Build() override {
     return Selector({Attack({PauseMs(1100), TurnToTarget(), PlayClip("Attack"), PauseMs(400),
                              ShootOnce({.weapon = recruitShot, .ahead = 0.5_fp})}),
@@ -402,7 +402,7 @@ struct RecruitTree : MonsterTree {  // in the game: AIBehaviorTree_131022, AIBeh
 
 constexpr int whelp = 110031;
 
-struct BroodMotherTree : SummonerTree {  // in the game: AIBehaviorTree_130023
+struct BroodMotherTree : SummonerTree {  // old name: AIBehaviorTree_130023
   BehaviorNode Build() override {
     for (int i = 0; i < 2; ++i) arrivalMarks.emplace_back(*Entity, arrivalEffect);
     return Sequence({Attack({TurnToTarget(), Callback([this] { SummonWhelps(); }), PauseMs(500)}), PauseMs(2500)});
@@ -429,7 +429,7 @@ struct BroodMotherTree : SummonerTree {  // in the game: AIBehaviorTree_130023
 constexpr int cornererShot = 13002401;  // the weapon of its row
 
 // Two shots come out of the two walls at the corner that is nearest to the target.
-struct CornererShootOutOfWalls : MonsterRoutine {  // in the game: AIBehavior_move130024
+struct CornererShootOutOfWalls : MonsterRoutine {  // old name: AIBehavior_move130024
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ForceState("Skill01");
@@ -460,7 +460,7 @@ struct CornererShootOutOfWalls : MonsterRoutine {  // in the game: AIBehavior_mo
   }
 };
 
-struct CornererTree : MonsterTree {  // in the game: AIBehaviorTree_130024
+struct CornererTree : MonsterTree {  // old name: AIBehaviorTree_130024
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // CornererShootOutOfWalls fires it
     return Sequence({Attack({TurnToTarget(), Leaf<CornererShootOutOfWalls>(), PauseMs(500)}), PauseMs(2000)});

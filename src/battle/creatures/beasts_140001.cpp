@@ -40,7 +40,7 @@ namespace {
 
 constexpr int stalkerShot = 14000101;  // the weapon of its row
 
-struct StalkerShootFiveTimes : MonsterRoutine {  // in the game: AIBehavior_move140001
+struct StalkerShootFiveTimes : MonsterRoutine {  // old name: AIBehavior_move140001
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     for (int shot = 0; shot < 5; ++shot) {
@@ -50,7 +50,7 @@ struct StalkerShootFiveTimes : MonsterRoutine {  // in the game: AIBehavior_move
   }
 };
 
-struct StalkerTree : MonsterTree {  // in the game: AIBehaviorTree_140001
+struct StalkerTree : MonsterTree {  // old name: AIBehaviorTree_140001
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // PlayAttackClips() fires it, and so does StalkerShootFiveTimes
     return Attack(
@@ -62,7 +62,7 @@ struct StalkerTree : MonsterTree {  // in the game: AIBehaviorTree_140001
 
 constexpr int fletcherArrow = 14000201;  // the weapon of its row
 
-class FletcherArrow : public BulletBaseEntity {  // in the game: Bullet14000201
+class FletcherArrow : public BulletBaseEntity {  // old name: Bullet14000201
   void OnTick() override {
     BulletBaseEntity::OnTick();
     const bool isWaiting = !enableToMove;
@@ -70,7 +70,7 @@ class FletcherArrow : public BulletBaseEntity {  // in the game: Bullet14000201
   }
 };
 
-struct FletcherMakeAndReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move140002
+struct FletcherMakeAndReleaseFan : MonsterRoutine {  // old name: AIBehavior_move140002
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(Entity->RowWeapon());
@@ -97,7 +97,7 @@ struct FletcherMakeAndReleaseFan : MonsterRoutine {  // in the game: AIBehavior_
   }
 };
 
-struct FletcherTree : MonsterTree {  // in the game: AIBehaviorTree_140002
+struct FletcherTree : MonsterTree {  // old name: AIBehaviorTree_140002
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<FletcherMakeAndReleaseFan>(), PauseMs(500)}), Wander(1.4_fp), PauseMs(400)});
@@ -116,7 +116,7 @@ struct WandererTree : MonsterTree {
 
 constexpr int radiatorBullet = 14000301;  // the weapon of its row
 
-class RadiatorBullet : public BulletBaseEntity {  // in the game: Bullet14000301
+class RadiatorBullet : public BulletBaseEntity {  // old name: Bullet14000301
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!EntityOwn) return RemoveFromWorld();
@@ -126,7 +126,7 @@ class RadiatorBullet : public BulletBaseEntity {  // in the game: Bullet14000301
   void MoveReverse() override { direction = -direction; }
 };
 
-struct RadiatorTree : WandererTree {  // in the game: AIBehaviorTree_140003
+struct RadiatorTree : WandererTree {  // old name: AIBehaviorTree_140003
   BehaviorNode Build() override {
     // The random draw changes nothing about the pause. It keeps all later random numbers as they are.
     return Sequence({Wander(2), Attack({TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.7_fp)}), PauseMs(500)});
@@ -139,7 +139,7 @@ constexpr int sapperBomb = 14000401;           // the weapon of its row
 constexpr int sapperMagneticField = 14000402;  // a bullet
 
 // Leaves a field where it ends. If it ends because its time is up, it leaves two.
-class SapperBomb : public StrikingBomb {  // in the game: Bullet14000401
+class SapperBomb : public StrikingBomb {  // old name: Bullet14000401
   void OnTick() override {
     StrikingBomb::OnTick();
     if (IsRemoved()) return;
@@ -165,7 +165,7 @@ class SapperBomb : public StrikingBomb {  // in the game: Bullet14000401
   int age = 0;  // frames
 };
 
-class SapperMagneticField : public StrikingBomb {  // in the game: Bullet14000402
+class SapperMagneticField : public StrikingBomb {  // old name: Bullet14000402
   bool HitWall() const override { return false; }
   void OnTick() override {
     StrikingBomb::OnTick();
@@ -176,7 +176,7 @@ class SapperMagneticField : public StrikingBomb {  // in the game: Bullet1400040
   int age = 0;  // frames
 };
 
-struct SapperTree : WandererTree {  // in the game: AIBehaviorTree_140004
+struct SapperTree : WandererTree {  // old name: AIBehaviorTree_140004
   BehaviorNode Build() override {
     return Sequence(
         {Wander(2),
@@ -190,7 +190,7 @@ struct SapperTree : WandererTree {  // in the game: AIBehaviorTree_140004
 constexpr int bombardierStrike = 14000501;
 
 // Hurts one of the heroes who stand in it 0.3 s after it has appeared.
-class BombardierStrike : public BulletBaseEntity {  // in the game: Bullet14000501
+class BombardierStrike : public BulletBaseEntity {  // old name: Bullet14000501
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     const FP radius = AoeRadius(), height = radius;
@@ -220,7 +220,7 @@ class BombardierStrike : public BulletBaseEntity {  // in the game: Bullet140005
 
 using ThreePlaces = std::array<TSVector, 3>;
 
-// In the game: AIBehavior_move14000501_Warning, AIBehavior_move14000501_Attack.
+// Old names: AIBehavior_move14000501_Warning, AIBehavior_move14000501_Attack.
 struct BombardierMarkAndStrike : MonsterRoutine {
   BombardierMarkAndStrike(::Entity& entity, const ThreePlaces& places)
       : MonsterRoutine(entity),
@@ -245,7 +245,7 @@ struct BombardierMarkAndStrike : MonsterRoutine {
   std::vector<ReusableEffect> marks;
 };
 
-struct BombardierTree : MonsterTree {  // in the game: AIBehaviorTree_140005
+struct BombardierTree : MonsterTree {  // old name: AIBehaviorTree_140005
   BehaviorNode Build() override {
     strikeRadius = AoeRange(bombardierStrike);
     return AttackOrPatrol({TurnToTarget(), Callback([this] { return ChoosePlaces(); }),
@@ -294,7 +294,7 @@ constexpr int lamplighterLight = 14000601;
 
 // Runs until the end of its zigzag or to a wall, and explodes there. In its first second, also after an explosion, the
 // light hurts the target once if the target is near the way that it has run.
-class LamplighterLight : public BulletBaseEntity {  // in the game: Bullet14000601
+class LamplighterLight : public BulletBaseEntity {  // old name: Bullet14000601
  public:
   struct Settings {
     Weak<Entity> target;
@@ -412,7 +412,7 @@ class LamplighterLight : public BulletBaseEntity {  // in the game: Bullet140006
   bool hasHurtTarget = false, hasExploded = false;
 };
 
-struct LamplighterSendOutLights : MonsterRoutine {  // in the game: AIBehavior_move140006
+struct LamplighterSendOutLights : MonsterRoutine {  // old name: AIBehavior_move140006
   explicit LamplighterSendOutLights(::Entity& entity)
       : MonsterRoutine(entity),
         sparks(lightCount, ReusableEffect(entity, "Prefab/Monster/Bullet/Monster_140006_00")),
@@ -437,7 +437,7 @@ struct LamplighterSendOutLights : MonsterRoutine {  // in the game: AIBehavior_m
   std::vector<ReusableEffect> sparks, bursts;  // one for each light
 };
 
-struct LamplighterTree : MonsterTree {  // in the game: AIBehaviorTree_140006
+struct LamplighterTree : MonsterTree {  // old name: AIBehaviorTree_140006
   BehaviorNode Build() override {
     DontShootAtClipEnd();
     return AttackOrPatrol(
@@ -450,7 +450,7 @@ struct LamplighterTree : MonsterTree {  // in the game: AIBehaviorTree_140006
 constexpr int coilerBullet = 14000701;
 
 // Makes the spiral around itself, one bullet a frame. Then the bullets fly outward together.
-struct CoilerFireSpiral : MonsterRoutine {  // in the game: AIBehavior_move140007
+struct CoilerFireSpiral : MonsterRoutine {  // old name: AIBehavior_move140007
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(coilerBullet);
@@ -467,7 +467,7 @@ struct CoilerFireSpiral : MonsterRoutine {  // in the game: AIBehavior_move14000
   }
 };
 
-struct CoilerDash : RushAhead {  // in the game: AIBehavior_move140007Dash
+struct CoilerDash : RushAhead {  // old name: AIBehavior_move140007Dash
   explicit CoilerDash(::Entity& entity)
       : RushAhead(entity, speedPercent), glow(entity, "Prefab/Monster/Bullet/Monster_120004") {}
   TSVector destination;  // has to be set before each run
@@ -497,7 +497,7 @@ struct CoilerDash : RushAhead {  // in the game: AIBehavior_move140007Dash
   ReusableEffect glow;
 };
 
-struct CoilerTree : MonsterTree {  // in the game: AIBehaviorTree_140007
+struct CoilerTree : MonsterTree {  // old name: AIBehaviorTree_140007
   BehaviorNode Build() override {
     const auto dash = Leaf<CoilerDash>();
     const auto aimBeyondTarget = [=, this] {
@@ -518,7 +518,7 @@ struct CoilerTree : MonsterTree {  // in the game: AIBehaviorTree_140007
 constexpr int crosserShot = 12001601;
 
 // Fires a cross in each frame. Each one is turned a little further, by 60 degrees in all.
-struct CrosserFireCrosses : MonsterRoutine {  // in the game: AIBehavior_move140008
+struct CrosserFireCrosses : MonsterRoutine {  // old name: AIBehavior_move140008
   CrosserFireCrosses(::Entity& entity, int crosses) : MonsterRoutine(entity), crosses(crosses) {}
   Routine Run() override {
     EquipWeapon(crosserShot);
@@ -532,7 +532,7 @@ struct CrosserFireCrosses : MonsterRoutine {  // in the game: AIBehavior_move140
   const int crosses;  // at least 2
 };
 
-struct CrosserTree : MonsterTree {  // in the game: AIBehaviorTree_140008
+struct CrosserTree : MonsterTree {  // old name: AIBehaviorTree_140008
   BehaviorNode Build() override {
     return AttackOrPatrol({PlayClip("Attack2"), TurnToTarget(), Leaf<CrosserFireCrosses>(6), PauseMs(400),
                            Leaf<CrosserFireCrosses>(4), PauseMs(400), Leaf<CrosserFireCrosses>(3), PauseMs(1000),
@@ -544,14 +544,14 @@ struct CrosserTree : MonsterTree {  // in the game: AIBehaviorTree_140008
 
 constexpr int whirlerBullet = 14000901, whirlerBurst = 14000902;
 
-class WhirlerBullet : public BulletBaseEntity {  // in the game: Bullet14000901
+class WhirlerBullet : public BulletBaseEntity {  // old name: Bullet14000901
   void OnExplode() override {
     const bool hasEndedByItself = IsRemoved();  // and other code hasn't disposed it
     if (hasEndedByItself) FireForOwner(whirlerBurst, Position(), transform->GetRotation());
   }
 };
 
-struct WhirlerFireWaves : MonsterRoutine {  // in the game: AIBehavior_move140009
+struct WhirlerFireWaves : MonsterRoutine {  // old name: AIBehavior_move140009
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(whirlerBullet);
@@ -565,7 +565,7 @@ struct WhirlerFireWaves : MonsterRoutine {  // in the game: AIBehavior_move14000
   }
 };
 
-struct WhirlerTree : MonsterTree {  // in the game: AIBehaviorTree_140009
+struct WhirlerTree : MonsterTree {  // old name: AIBehaviorTree_140009
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({Leaf<WhirlerFireWaves>(), PauseMs(500)}), Wander(2.3_fp), PauseMs(400)});
@@ -576,7 +576,7 @@ struct WhirlerTree : MonsterTree {  // in the game: AIBehaviorTree_140009
 
 constexpr int ringmasterLanding = 14001001, ringmasterRingShot = 14001002, ringmasterBurstShot = 14001003;
 
-struct RingmasterLeapAndStrike : LeapAndStrike {  // in the game: AIBehavior_move14001001
+struct RingmasterLeapAndStrike : LeapAndStrike {  // old name: AIBehavior_move14001001
   explicit RingmasterLeapAndStrike(::Entity& entity) : LeapAndStrike(entity, anywhereInRoom) {}
   Routine Run() override {
     Aim();
@@ -593,7 +593,7 @@ struct RingmasterLeapAndStrike : LeapAndStrike {  // in the game: AIBehavior_mov
   static constexpr FP anywhereInRoom = 99;
 };
 
-struct RingmasterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move14001003
+struct RingmasterFireBurst : MonsterRoutine {  // old name: AIBehavior_move14001003
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     constexpr TSVector muzzle{0, 1.6_fp, 1.4_fp};
@@ -609,7 +609,7 @@ struct RingmasterFireBurst : MonsterRoutine {  // in the game: AIBehavior_move14
   }
 };
 
-struct RingmasterTree : MonsterTree {  // in the game: AIBehaviorTree_140010
+struct RingmasterTree : MonsterTree {  // old name: AIBehaviorTree_140010
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     return Sequence({Attack({TurnToTarget(), Leaf<RingmasterLeapAndStrike>(), PauseMs(500), FireRing(15), PauseMs(500),

@@ -24,17 +24,17 @@ namespace {
 
 constexpr int stamperSmallPentagon = 14001101, stamperLargePentagon = 14001102, stamperRingShot = 14001103;
 
-class StamperSmallPentagon : public SpinningFormationBullet {  // in the game: Bullet14001101
+class StamperSmallPentagon : public SpinningFormationBullet {  // old name: Bullet14001101
   FP dis_Center2Vertex() const override { return 2; }
   int VerticeCnt() const override { return 5; }
 };
 
-class StamperLargePentagon : public StamperSmallPentagon {  // in the game: Bullet14001102
+class StamperLargePentagon : public StamperSmallPentagon {  // old name: Bullet14001102
   FP dis_Center2Vertex() const override { return 4; }
   bool ShowCenterBullet() const override { return false; }
 };
 
-struct StamperFireLastRing : MonsterRoutine {  // in the game: AIBehavior_move140011_Dead
+struct StamperFireLastRing : MonsterRoutine {  // old name: AIBehavior_move140011_Dead
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const FP start = (Entity->transform->GetAngle() + 180) % 360;  // the ring may begin anywhere
@@ -49,7 +49,7 @@ struct StamperFireLastRing : MonsterRoutine {  // in the game: AIBehavior_move14
   }
 };
 
-struct StamperTree : MonsterTree {  // in the game: AIBehaviorTree_140011
+struct StamperTree : MonsterTree {  // old name: AIBehaviorTree_140011
   BehaviorNode Build() override {
     constexpr AttackClipSpeeds fast{.windUpSpeed = 1.5_fp, .endSpeed = 1.5_fp};
     constexpr FP timeForLastRing = 0.15_fp;
@@ -70,7 +70,7 @@ struct StamperTree : MonsterTree {  // in the game: AIBehaviorTree_140011
 constexpr int serpentBullet = 14001201;
 
 // Flies straight away from its monster for 5 m, then in one to five random arcs, and straight on in the end.
-class SerpentBullet : public BulletBaseEntity {  // in the game: Bullet14001201
+class SerpentBullet : public BulletBaseEntity {  // old name: Bullet14001201
   void OnInitialize() override {
     origin = EntityOwn ? EntityOwn->Position() : Position();
     const int parts = RandomMgr::Get().Range(2, 7);
@@ -113,7 +113,7 @@ class SerpentBullet : public BulletBaseEntity {  // in the game: Bullet14001201
   FP partSeconds, partStart;
 };
 
-struct SerpentTree : MonsterTree {  // in the game: AIBehaviorTree_140012
+struct SerpentTree : MonsterTree {  // old name: AIBehaviorTree_140012
   BehaviorNode Build() override {
     EquipWeaponNow(RowWeapon());  // some debuffs take their damage from this weapon
     DontShootAtClipEnd();
@@ -129,7 +129,7 @@ struct SerpentTree : MonsterTree {  // in the game: AIBehaviorTree_140012
 
 constexpr int changelingBlade = 1500010201, changelingStrike = 1500010202;
 
-struct ChangelingTree : MonsterTree {  // in the game: AIBehaviorTree_140013
+struct ChangelingTree : MonsterTree {  // old name: AIBehaviorTree_140013
   BehaviorNode Build() override { return AttackOrPatrol({PauseMs(500), GetAttackMove(), Wander(3)}); }
   BehaviorNode GetAttackMove() override {
     ++AttackCount;  // boss 150011 reads this of the monsters that he calls

@@ -40,7 +40,7 @@ bool IsInner(const CRoomInstance& room, TSVector place, int margin) {
 
 // Lets four monsters out, a second apart. It begins only if there are hardly any monsters in the room, and ends early
 // when there are many in the world.
-struct HeraldLetMonstersOut : MonsterRoutine {  // in the game: AIBehavior_move15000101
+struct HeraldLetMonstersOut : MonsterRoutine {  // old name: AIBehavior_move15000101
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
@@ -78,7 +78,7 @@ constexpr int dashWeapon = 1500010201;     // its bullet hurts heroes in the way
 constexpr int dashEndWeapon = 1500010202;  // strikes where the dash ends
 
 // Warns of the dash by a glow.
-struct HeraldWarnOfDash : MonsterRoutine {  // in the game: AIBehavior_move15000102_Warning
+struct HeraldWarnOfDash : MonsterRoutine {  // old name: AIBehavior_move15000102_Warning
   explicit HeraldWarnOfDash(::Entity& entity)
       : MonsterRoutine(entity), glow(entity, "Prefab/Monster/Bullet/Boss_150001_02_Xl") {}
   Routine Run() override {
@@ -95,7 +95,7 @@ struct HeraldWarnOfDash : MonsterRoutine {  // in the game: AIBehavior_move15000
 
 constexpr int sweepingWeapon = 15000104;
 
-class HeraldSweepingBeam : public SweepingBeam {  // in the game: Bullet15000104
+class HeraldSweepingBeam : public SweepingBeam {  // old name: Bullet15000104
  public:
   HeraldSweepingBeam() : SweepingBeam({.offsetAngle = 30, .behindTarget = 4, .beforeWall = 0}) {}
   FP Width() const override { return 0.3_fpf; }
@@ -108,7 +108,7 @@ class HeraldSweepingBeam : public SweepingBeam {  // in the game: Bullet15000104
 };
 
 // Turns to its target for 0.8 s, and fires the beam. The boss stands still until the beam has ended.
-struct HeraldAimAndSweep : MonsterRoutine {  // in the game: AIBehavior_move15000104
+struct HeraldAimAndSweep : MonsterRoutine {  // old name: AIBehavior_move15000104
   explicit HeraldAimAndSweep(::Entity& entity) : MonsterRoutine(entity), beamSeconds(BulletLifetime(sweepingWeapon)) {}
   Routine Run() override {
     EquipWeapon(sweepingWeapon);
@@ -129,7 +129,7 @@ constexpr int lookoutMonster = 151001;
 constexpr int lookoutWeapon = 15000105;
 
 // A beam that ends on the floor where its Lookout has aimed.
-class LookoutBeam : public GroundBeam {  // in the game: Bullet15000105
+class LookoutBeam : public GroundBeam {  // old name: Bullet15000105
  public:
   FP Width() const override { return 0.6_fp; }
   FP LaunchHeight() const override { return 1.5_fp; }
@@ -145,7 +145,7 @@ class LookoutBeam : public GroundBeam {  // in the game: Bullet15000105
 
 // Shows the player that a Lookout aims at him: a line grows from the Lookout to its target, and then follows the
 // target. This goes on until the Lookout's tree is aborted.
-struct LookoutAim : MonsterRoutine {  // in the game: AIBehavior_move151001_Aiming
+struct LookoutAim : MonsterRoutine {  // old name: AIBehavior_move151001_Aiming
   explicit LookoutAim(::Entity& entity)
       : MonsterRoutine(entity),
         line(entity, "Prefab/Monster/Pev/Line_Pev"),
@@ -174,7 +174,7 @@ struct LookoutAim : MonsterRoutine {  // in the game: AIBehavior_move151001_Aimi
   ReusableEffect line, circleOnTarget;
 };
 
-struct LookoutFireBeam : MonsterRoutine {  // in the game: AIBehavior_move151001_Shoot
+struct LookoutFireBeam : MonsterRoutine {  // old name: AIBehavior_move151001_Shoot
   LookoutFireBeam(::Entity& entity, const TSVector& goal) : MonsterRoutine(entity), goal(goal) {}
   Routine Run() override {
     EquipWeapon(lookoutWeapon);
@@ -187,7 +187,7 @@ struct LookoutFireBeam : MonsterRoutine {  // in the game: AIBehavior_move151001
 };
 
 // A Lookout aims until its boss calls Fire(). Then it fires a beam at the place where its target stands, and vanishes.
-struct LookoutTree : MonsterTree {  // in the game: AIBehaviorTree_151001
+struct LookoutTree : MonsterTree {  // old name: AIBehaviorTree_151001
   void Fire(bool withExplosion) {   // withExplosion: at the beam's end
     if (!isAiming) return;
     isAiming = false;
@@ -220,7 +220,7 @@ struct LookoutTree : MonsterTree {  // in the game: AIBehaviorTree_151001
 
 // Sets up eight Lookouts in a ring around the boss, one after the other. None comes where the ring leads out of the
 // room. All are told to fire 1.2 s after the last one has come, or at once if the boss is interrupted.
-struct HeraldSetUpLookouts : MonsterRoutine {  // in the game: AIBehavior_move15000105
+struct HeraldSetUpLookouts : MonsterRoutine {  // old name: AIBehavior_move15000105
   explicit HeraldSetUpLookouts(::Entity& entity)
       : MonsterRoutine(entity), arrivals(lookoutCount, ReusableEffect(entity, arrivalEffect)) {}
   Routine Run() override {
@@ -266,7 +266,7 @@ struct HeraldSetUpLookouts : MonsterRoutine {  // in the game: AIBehavior_move15
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct HeraldTree : CyclingBossTree {  // in the game: AIBehaviorTree_150001
+struct HeraldTree : CyclingBossTree {  // old name: AIBehaviorTree_150001
   Skills CreateAIRoot() override {
     const auto dash =
         Leaf<DashAlongThreePoints>(ThreePointDash{.speed = 6,

@@ -25,7 +25,7 @@ namespace {
 
 constexpr int runningBeamWeapon = 15000201;
 
-struct GazerRunBeamToTarget : MonsterRoutine {  // in the game: AIBehavior_move15000201
+struct GazerRunBeamToTarget : MonsterRoutine {  // old name: AIBehavior_move15000201
   explicit GazerRunBeamToTarget(::Entity& entity)
       : MonsterRoutine(entity), beamSeconds(BulletLifetime(runningBeamWeapon)) {}
   Routine Run() override {
@@ -46,7 +46,7 @@ struct GazerRunBeamToTarget : MonsterRoutine {  // in the game: AIBehavior_move1
 
 constexpr int sweepingBeamWeapon = 15000202;
 
-class GazerSweepingBeam : public SweepingBeam {  // in the game: Bullet15000202
+class GazerSweepingBeam : public SweepingBeam {  // old name: Bullet15000202
  public:
   GazerSweepingBeam() : SweepingBeam({.offsetAngle = 45, .behindTarget = 6, .beforeWall = 0.2_fpf}) {}
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
@@ -64,7 +64,7 @@ constexpr int blastingBeamWeapon = 15000203;
 
 // Stays on the place where the boss's target stood. When the beam ends, a blast there hurts the target if that is
 // within 3 m.
-class GazerBlastingBeam : public GroundBeam {  // in the game: Bullet15000203
+class GazerBlastingBeam : public GroundBeam {  // old name: Bullet15000203
  public:
   int MaxSubBulletCnt() const override { return 99; }  // the most segments of the beam
   FP LaunchHeight() const override { return 2.5_fp; }
@@ -93,7 +93,7 @@ class GazerBlastingBeam : public GroundBeam {  // in the game: Bullet15000203
   FP distance;  // along the ground, from the boss to the place
 };
 
-struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_move15000203
+struct GazerFireBlastingBeams : MonsterRoutine {  // old name: AIBehavior_move15000203
   using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
@@ -122,7 +122,7 @@ struct GazerFireBlastingBeams : MonsterRoutine {  // in the game: AIBehavior_mov
 
 constexpr int fanWeapon = 15000204;
 
-class GazerFanBullet : public BulletBaseEntity {  // in the game: Bullet15000204
+class GazerFanBullet : public BulletBaseEntity {  // old name: Bullet15000204
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr FP length = 3, radius = 0.3_fp;
@@ -133,7 +133,7 @@ class GazerFanBullet : public BulletBaseEntity {  // in the game: Bullet15000204
 
 // Makes a fan of bullets in front of the boss, one a frame, and then releases them one by one. The fan has three rows
 // across the way to the target.
-struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move15000204
+struct GazerReleaseFan : MonsterRoutine {  // old name: AIBehavior_move15000204
   using MonsterRoutine::MonsterRoutine;
   static constexpr int rows = 3, columns = 12;
   using Fan = std::array<Ref<BulletBaseEntity>, rows * columns>;  // in the order of their release
@@ -179,7 +179,7 @@ struct GazerReleaseFan : MonsterRoutine {  // in the game: AIBehavior_move150002
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct GazerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150002
+struct GazerTree : CyclingBossTree {  // old name: AIBehaviorTree_150002
   Skills CreateAIRoot() override {
     return {{"15000201", Leaf<GazerRunBeamToTarget>()},
             {"15000202", Leaf<FireAndWaitForBullet>(sweepingBeamWeapon)},

@@ -35,7 +35,7 @@ namespace {
 constexpr int fireWeapon = 15000301;
 
 // The fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
-class DiverFire : public UnturningBlade {  // in the game: Bullet15000301
+class DiverFire : public UnturningBlade {  // old name: Bullet15000301
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
   void OnTick() override {
@@ -53,7 +53,7 @@ class DiverFire : public UnturningBlade {  // in the game: Bullet15000301
   FP secondsSinceHurt;
 };
 
-struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000301
+struct DiverBreatheFire : MonsterRoutine {  // old name: AIBehavior_move15000301
   explicit DiverBreatheFire(::Entity& entity) : MonsterRoutine(entity), fireSeconds(BulletLifetime(fireWeapon)) {}
   Routine Run() override {
     EquipWeapon(fireWeapon);
@@ -72,7 +72,7 @@ struct DiverBreatheFire : MonsterRoutine {  // in the game: AIBehavior_move15000
 
 constexpr int slamWeapon = 15000302;
 
-struct DiverFlyUpAndSlam : RiseAndDive {  // in the game: AIBehavior_move15000302
+struct DiverFlyUpAndSlam : RiseAndDive {  // old name: AIBehavior_move15000302
   explicit DiverFlyUpAndSlam(::Entity& entity)
       : RiseAndDive(entity, riseSpeed, height, "Skill02"),
         size(AoeRange(slamWeapon, slamEffectRadius)),
@@ -100,7 +100,7 @@ constexpr int wallWeapon = 15000303;
 
 // Makes three walls of ten bullets across the way to its target, one after the other. A wall is invisible until it is
 // complete, and flies half a second later. The bullets of the second wall weave to the other side first.
-struct DiverShootWeavingWalls : MonsterRoutine {  // in the game: AIBehavior_move15000303
+struct DiverShootWeavingWalls : MonsterRoutine {  // old name: AIBehavior_move15000303
   using MonsterRoutine::MonsterRoutine;
   enum Side { Left, Right };
   bool CanContinue() override { return Target(); }
@@ -153,14 +153,14 @@ constexpr int dashWeapon = 1500030401;
 constexpr int rowWeapon = 1500030402;
 
 // Hurts heroes in the way of the dash.
-class DiverDashBlade : public UnturningBlade {  // in the game: Bullet1500030401
+class DiverDashBlade : public UnturningBlade {  // old name: Bullet1500030401
   bool HitWall() const override { return false; }
   FP offset() const override { return 2; }
   TSVector BodySize() const override { return {3, 0.4_fp, 0.4_fp}; }
 };
 
 // Dashes towards its target. The boss is invisible after 0.1 s, and appears again at the end.
-struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Dash
+struct DiverDashUnseen : RushAhead {  // old name: AIBehavior_move15000304_Dash
   explicit DiverDashUnseen(::Entity& entity)
       : RushAhead(entity, percentOfItsSpeed), appearance(entity, appearanceEffect) {}
   void Initialize() override {
@@ -199,7 +199,7 @@ struct DiverDashUnseen : RushAhead {  // in the game: AIBehavior_move15000304_Da
 };
 
 // After the dash: a row of bullets side by side, one a frame, from the middle outward.
-struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304_Shoot
+struct DiverShootRow : MonsterRoutine {  // old name: AIBehavior_move15000304_Shoot
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(rowWeapon);
@@ -217,7 +217,7 @@ struct DiverShootRow : MonsterRoutine {  // in the game: AIBehavior_move15000304
 
 constexpr int strikeWeapon = 15000305;
 
-struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_move15000305
+struct DiverStrikeMarkedPlaces : MonsterRoutine {  // old name: AIBehavior_move15000305
   DiverStrikeMarkedPlaces(::Entity& entity, const FP& timeOfChoice)
       : MonsterRoutine(entity),
         timeOfChoice(timeOfChoice),
@@ -299,7 +299,7 @@ struct DiverStrikeMarkedPlaces : MonsterRoutine {  // in the game: AIBehavior_mo
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct DiverTree : CyclingBossTree {  // in the game: AIBehaviorTree_150003
+struct DiverTree : CyclingBossTree {  // old name: AIBehaviorTree_150003
   Skills CreateAIRoot() override {
     return {{"15000301", Sequence({Approach(7.5_fp), Leaf<DiverBreatheFire>()})},
             {"15000302", Leaf<DiverFlyUpAndSlam>()},

@@ -28,7 +28,7 @@ namespace {
 
 constexpr int ringWeapon = 13000802;  // monster 130008 has it, too
 
-struct BreakerShootTurningRings : MonsterRoutine {  // in the game: AIBehavior_move15000402
+struct BreakerShootTurningRings : MonsterRoutine {  // old name: AIBehavior_move15000402
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(ringWeapon);
@@ -46,7 +46,7 @@ struct BreakerShootTurningRings : MonsterRoutine {  // in the game: AIBehavior_m
 constexpr int strikeWeapon = 15000403;
 constexpr FP strikeRadius = 3;
 
-class BreakerStrike : public BulletBaseEntity {  // in the game: Bullet15000403
+class BreakerStrike : public BulletBaseEntity {  // old name: Bullet15000403
   bool HitWall() const override { return false; }
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
@@ -56,7 +56,7 @@ class BreakerStrike : public BulletBaseEntity {  // in the game: Bullet15000403
   }
 };
 
-struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move15000403
+struct BreakerStrikeMarkedPlace : MonsterRoutine {  // old name: AIBehavior_move15000403
   explicit BreakerStrikeMarkedPlace(::Entity& entity)
       : MonsterRoutine(entity), mark(entity, strikeMarkEffect, strikeRadius / strikeMarkRadius) {}
   Routine Run() override {
@@ -75,10 +75,10 @@ struct BreakerStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_m
 
 // --- skill 04: leaps onto its target, and sends out shocks
 
-constexpr int shockWeapon = 15000404;  // in the game: AIBehavior_move15000404_Attack fires it
+constexpr int shockWeapon = 15000404;  // old name of the attack: AIBehavior_move15000404_Attack
 
 // Three shocks around the place of the landing, each farther out. The ground between them is safe.
-class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
+class BreakerShocks : public BulletBaseEntity {  // old name: Bullet15000404
   struct Shock {
     FP time;                // s after the landing
     FP minRange, maxRange;  // it hurts heroes between these distances
@@ -109,7 +109,7 @@ class BreakerShocks : public BulletBaseEntity {  // in the game: Bullet15000404
 
 // Leaps onto the place where its target stood when the skill began. A mark shows the place. The landing hits each hero
 // within 5 m.
-struct BreakerLeapOntoTarget : MonsterRoutine {  // in the game: AIBehavior_move15000404_Rising
+struct BreakerLeapOntoTarget : MonsterRoutine {  // old name: AIBehavior_move15000404_Rising
   explicit BreakerLeapOntoTarget(::Entity& entity)
       : MonsterRoutine(entity), mark(entity, strikeMarkEffect, hitRadius / strikeMarkRadius) {}
   Routine Run() override {
@@ -182,14 +182,14 @@ constexpr int chargeWeapon = 1500040501;
 constexpr int chargeEndWeapon = 1500040502;
 
 // Hurts heroes in the way of the charge.
-class BreakerChargeBlade : public ChargeBlade {  // in the game: Bullet1500040501
+class BreakerChargeBlade : public ChargeBlade {  // old name: Bullet1500040501
   FP offset() const override { return 2.25_fp; }
   TSVector BodySize() const override { return {3, 0.8_fp, 0.8_fp}; }
 };
 
 // Turns to its target, and charges that way. The charge goes up to 2 m farther than the target was away before the
 // turn.
-struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000405_Impact
+struct BreakerChargeAtTarget : RushAhead {  // old name: AIBehavior_move15000405_Impact
   static constexpr int percentOfItsSpeed = 500;
   explicit BreakerChargeAtTarget(::Entity& entity) : RushAhead(entity, percentOfItsSpeed) {
     setsOutAtOnce = false;  // it turns before it sets out
@@ -236,7 +236,7 @@ struct BreakerChargeAtTarget : RushAhead {  // in the game: AIBehavior_move15000
   FP maxDistance;  // the charge ends at this distance from the start
 };
 
-struct BreakerShootAhead : MonsterRoutine {  // in the game: AIBehavior_move15000405_Attack
+struct BreakerShootAhead : MonsterRoutine {  // old name: AIBehavior_move15000405_Attack
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(chargeEndWeapon);
@@ -248,7 +248,7 @@ struct BreakerShootAhead : MonsterRoutine {  // in the game: AIBehavior_move1500
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct BreakerTree : CyclingBossTree {  // in the game: AIBehaviorTree_150004
+struct BreakerTree : CyclingBossTree {  // old name: AIBehaviorTree_150004
   Skills CreateAIRoot() override {
     // An old rule, kept on purpose: only the first three kinds of monsters in the list ever come (see SummonsAround).
     return {{"15000401", SummonAround({.count = 4,

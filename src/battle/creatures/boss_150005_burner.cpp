@@ -31,7 +31,7 @@ namespace {
 constexpr int strikeWeapon = 15000501;
 
 // Hurts nobody in its first second.
-class BurnerStrike : public BulletBaseEntity {  // in the game: Bullet15000501
+class BurnerStrike : public BulletBaseEntity {  // old name: Bullet15000501
   void OnBindPhysics(int id) override {
     constexpr FP delay = 1;
     TimerSystem::Get()->AddDelayToTrrgger([self = Ref(this), id](FP) { self->AddBody(id); }, delay);
@@ -46,7 +46,7 @@ class BurnerStrike : public BulletBaseEntity {  // in the game: Bullet15000501
 
 // For each of its six strikes, the boss turns to its target, and notes where the target stands. It strikes there in the
 // next frame.
-struct BurnerStrikeTargetSixTimes : MonsterRoutine {  // in the game: AIBehavior_move15000501
+struct BurnerStrikeTargetSixTimes : MonsterRoutine {  // old name: AIBehavior_move15000501
   explicit BurnerStrikeTargetSixTimes(::Entity& entity)
       : MonsterRoutine(entity), strikeSize(StrikeMarkSize(strikeWeapon)) {}
   Routine Run() override {
@@ -78,7 +78,7 @@ struct BurnerStrikeTargetSixTimes : MonsterRoutine {  // in the game: AIBehavior
 constexpr int fireWallWeapon = 15000502;
 
 // Stops bullets. The fire hurts a hero when he has stood in it for two seconds, and again every two seconds.
-class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
+class BurnerFireWall : public BulletBaseEntity {  // old name: Bullet15000502
  public:
   BurnerFireWall() { PassesShields = true; }
 
@@ -110,7 +110,7 @@ class BurnerFireWall : public BulletBaseEntity {  // in the game: Bullet15000502
   std::map<int, FP> burnStarts;  // by a hero's ID: the world time at which he came in, or was hurt last
 };
 
-struct BurnerRaiseFireWall : MonsterRoutine {  // in the game: AIBehavior_move15000502
+struct BurnerRaiseFireWall : MonsterRoutine {  // old name: AIBehavior_move15000502
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill02");
@@ -144,7 +144,7 @@ class BurnerOrb : public BulletAgainstHeroes {  // waits, and then drifts
 };
 
 // The first swarm drifts away from the boss.
-class BurnerOutwardOrb : public BurnerOrb {  // in the game: Bullet1500050401
+class BurnerOutwardOrb : public BurnerOrb {  // old name: Bullet1500050401
   void OnInitialize() override {
     BurnerOrb::OnInitialize();
     driftStart = mWorldMgr->CurTime() + 2;
@@ -156,7 +156,7 @@ class BurnerOutwardOrb : public BurnerOrb {  // in the game: Bullet1500050401
 };
 
 // The second swarm. Each orb drifts straight on, over the boss's target or a cell beside it.
-class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
+class BurnerInwardOrb : public BurnerOrb {  // old name: Bullet1500050402
   void OnInitialize() override {
     BurnerOrb::OnInitialize();
     driftStart = mWorldMgr->CurTime() + RandomMgr::Get().Range(1, 3);
@@ -178,7 +178,7 @@ class BurnerInwardOrb : public BurnerOrb {  // in the game: Bullet1500050402
 };
 
 // Makes eight orbs in an arc before the boss, and three seconds later twelve more along the walls.
-struct BurnerReleaseOrbs : MonsterRoutine {  // in the game: AIBehavior_move15000504
+struct BurnerReleaseOrbs : MonsterRoutine {  // old name: AIBehavior_move15000504
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill01");
@@ -219,12 +219,12 @@ constexpr FP blastDistance = 6;          // from the boss to the middle of the s
 constexpr TSVector blastSize{2, 1, 10};  // width, height, length
 
 // Only the picture of the pull.
-class BurnerPull : public BulletBaseEntity {  // in the game: Bullet1500050501
+class BurnerPull : public BulletBaseEntity {  // old name: Bullet1500050501
   void OnBindPhysics(int) override {}         // it hurts nobody
   void OnMove() override {}
 };
 
-class BurnerFirstBlast : public ChargeBlade {  // in the game: Bullet1500050502
+class BurnerFirstBlast : public ChargeBlade {  // old name: Bullet1500050502
  public:
   BurnerFirstBlast() { PassesShields = true; }
 
@@ -235,13 +235,13 @@ class BurnerFirstBlast : public ChargeBlade {  // in the game: Bullet1500050502
 };
 
 // Hurts the heroes in it again and again.
-class BurnerLastingBlast : public BreathStream {  // in the game: Bullet1500050503
+class BurnerLastingBlast : public BreathStream {  // old name: Bullet1500050503
   FP offset() const override { return blastDistance; }
   TSVector BodySize() const override { return blastSize; }
   void OnMove() override {}
 };
 
-struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_move15000505
+struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move15000505
   explicit BurnerPullTargetAndBlast(::Entity& entity) : MonsterRoutine(entity), strip(entity, stripEffect) {}
   bool CanContinue() override { return Target(); }
   void EachFrame() override {  // the strip grows
@@ -304,7 +304,7 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // in the game: AIBehavior_m
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct BurnerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150005
+struct BurnerTree : PhasedBossTree {  // old name: AIBehaviorTree_150005
   Skills CreateAIRoot() override {
     return {{"15000501", Leaf<BurnerStrikeTargetSixTimes>()},
             {"15000502", Leaf<BurnerRaiseFireWall>()},

@@ -28,7 +28,7 @@ constexpr int spinningRingWeapon = 15000601;
 
 // One bullet of the ring. It moves out to 1.5 m from the boss, circles there for a second, and then goes on circling
 // while the ring widens, and its center flies off to where the target stood at the shot, and beyond.
-class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bullet15000601
+class ConjurerSpinningBullet : public BulletAgainstHeroes {  // old name: Bullet15000601
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -82,7 +82,7 @@ class ConjurerSpinningBullet : public BulletAgainstHeroes {  // in the game: Bul
   TSVector drift;                      // the center's way in a frame. Zero: there was no target yet
 };
 
-struct ConjurerSendSpinningRing : MonsterRoutine {  // in the game: AIBehavior_move15000601
+struct ConjurerSendSpinningRing : MonsterRoutine {  // old name: AIBehavior_move15000601
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(spinningRingWeapon);
@@ -98,7 +98,7 @@ struct ConjurerSendSpinningRing : MonsterRoutine {  // in the game: AIBehavior_m
 constexpr int scatterWeapon = 15000602;
 
 // Flies up to 30 degrees aside of where it was aimed.
-class ConjurerScatteredBullet : public BulletBaseEntity {  // in the game: Bullet15000602
+class ConjurerScatteredBullet : public BulletBaseEntity {  // old name: Bullet15000602
  public:
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
@@ -115,7 +115,7 @@ class ConjurerScatteredBullet : public BulletBaseEntity {  // in the game: Bulle
 
 constexpr int wallWeapons[] = {1500060301, 1500060302};  // in turn along the wall
 
-class ConjurerWallBullet : public BulletAgainstHeroes {  // in the game: Bullet1500060301
+class ConjurerWallBullet : public BulletAgainstHeroes {  // old name: Bullet1500060301
  public:
   void OnInitialize() override {
     BulletAgainstHeroes::OnInitialize();
@@ -124,7 +124,7 @@ class ConjurerWallBullet : public BulletAgainstHeroes {  // in the game: Bullet1
   }
 };
 
-struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move15000603
+struct ConjurerShootWall : MonsterRoutine {  // old name: AIBehavior_move15000603
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     PlayState("Skill03");
@@ -146,7 +146,7 @@ struct ConjurerShootWall : MonsterRoutine {  // in the game: AIBehavior_move1500
 
 // --- skill 04: vanishes, and comes back somewhere else
 
-struct ConjurerVanishAndComeBack : VanishAndReturn {  // in the game: AIBehavior_move15000604
+struct ConjurerVanishAndComeBack : VanishAndReturn {  // old name: AIBehavior_move15000604
   explicit ConjurerVanishAndComeBack(::Entity& entity)
       : VanishAndReturn(entity, ReusableEffect(entity, "Prefab/Monster/Bullet/BOSS_150006_04")) {}
   Routine Run() override {
@@ -161,7 +161,7 @@ struct ConjurerVanishAndComeBack : VanishAndReturn {  // in the game: AIBehavior
 constexpr int targetRingWeapon = 15000605;
 
 // One bullet of the ring. It is made in the middle, jumps 5 m outward, and flies on outward when it is released.
-class ConjurerRingBullet : public BulletAgainstHeroes {  // in the game: Bullet15000605
+class ConjurerRingBullet : public BulletAgainstHeroes {  // old name: Bullet15000605
  public:
   void JumpOutward(int placeInRing) {  // from 0 to 11
     constexpr int degreesApart = 30, radius = 5;
@@ -189,7 +189,7 @@ class ConjurerRingBullet : public BulletAgainstHeroes {  // in the game: Bullet1
 };
 
 // Makes twelve bullets, one by one, around the place where its target stood. Then all fly outward.
-struct ConjurerSurroundTarget : MonsterRoutine {  // in the game: AIBehavior_move15000605
+struct ConjurerSurroundTarget : MonsterRoutine {  // old name: AIBehavior_move15000605
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(targetRingWeapon);
@@ -210,7 +210,7 @@ struct ConjurerSurroundTarget : MonsterRoutine {  // in the game: AIBehavior_mov
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct ConjurerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150006
+struct ConjurerTree : PhasedBossTree {  // old name: AIBehaviorTree_150006
   Skills CreateAIRoot() override {
     return {{"15000601", Leaf<ConjurerSendSpinningRing>()},
             {"15000602", Leaf<ShootQuickly>(QuickShots{.weapon = scatterWeapon, .shots = 8})},

@@ -33,12 +33,12 @@ namespace {
 
 constexpr int farShotWeapon = 15000701;
 
-class WardenFarShot : public BulletBaseEntity {  // in the game: Bullet15000701
+class WardenFarShot : public BulletBaseEntity {  // old name: Bullet15000701
   bool HitWall() const override { return false; }
 };
 
 // The bullets begin at random places on a circle around the target.
-struct WardenShootFromFarAway : MonsterRoutine {  // in the game: AIBehavior_move15000701
+struct WardenShootFromFarAway : MonsterRoutine {  // old name: AIBehavior_move15000701
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -61,7 +61,7 @@ constexpr int strikeWeapon = 1500070301;
 constexpr int crossWeapon = 1500070302;
 
 // Hurts the heroes near it once, 0.3 s after it has appeared. The spears of skill 04 do the same.
-class WardenStrike : public BulletBaseEntity {  // in the game: Bullet1500070401
+class WardenStrike : public BulletBaseEntity {  // old name: Bullet1500070401
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     hurtTime = mWorldMgr->CurTime() + 0.3_fp;
@@ -83,7 +83,7 @@ class WardenStrike : public BulletBaseEntity {  // in the game: Bullet1500070401
 };
 
 // The strike comes at once if the boss is interrupted.
-struct WardenStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_move1500070301
+struct WardenStrikeMarkedPlace : MonsterRoutine {  // old name: AIBehavior_move1500070301
   WardenStrikeMarkedPlace(::Entity& entity, const TSVector& place)
       : MonsterRoutine(entity),
         place(place),
@@ -109,7 +109,7 @@ struct WardenStrikeMarkedPlace : MonsterRoutine {  // in the game: AIBehavior_mo
 };
 
 // Makes three crosses of four bullets, one after the other, all from the struck place and in the same directions.
-struct WardenShootCrosses : MonsterRoutine {  // in the game: AIBehavior_move1500070302
+struct WardenShootCrosses : MonsterRoutine {  // old name: AIBehavior_move1500070302
   WardenShootCrosses(::Entity& entity, const TSVector& place) : MonsterRoutine(entity), place(place) {}
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -132,7 +132,7 @@ constexpr int triangleWeapon = 1500070402;
 
 // Stands around the boss's target. It hurts each hero who crosses its border, in either direction, and ends with the
 // boss.
-class WardenTriangle : public BulletBaseEntity {  // in the game: Bullet1500070402
+class WardenTriangle : public BulletBaseEntity {  // old name: Bullet1500070402
  public:
   const std::array<TSVector2, 3>& Corners() const { return corners; }  // x and z
   void Sink() { isSinking = true; }                                    // from now on, it hurts nobody
@@ -180,7 +180,7 @@ class WardenTriangle : public BulletBaseEntity {  // in the game: Bullet15000704
 };
 
 // Shuts its target into a triangle. Three waves of three marked spears fall inside. Then the triangle sinks.
-struct WardenShutTargetIntoTriangle : MonsterRoutine {  // in the game: AIBehavior_move15000704
+struct WardenShutTargetIntoTriangle : MonsterRoutine {  // old name: AIBehavior_move15000704
   explicit WardenShutTargetIntoTriangle(::Entity& entity)
       : MonsterRoutine(entity), marks(3, ReusableEffect(entity, strikeMarkEffect, StrikeMarkSize(spearWeapon))) {}
   Routine Run() override {
@@ -244,7 +244,7 @@ constexpr FP shieldDistance = 3;  // from the boss
 
 // The shield ahead of the boss. Bullets end on it, and each hit heals the boss. One shield lasts for the whole life of
 // its boss, and is raised and lowered.
-class WardenShield : public EntityComp, public IAttackable {  // in the game: EntityComp15000705
+class WardenShield : public EntityComp, public IAttackable {  // old name: EntityComp15000705
  public:
   void Raise() {  // it appears 0.2 s later
     isRaised = true;
@@ -325,7 +325,7 @@ class WardenShield : public EntityComp, public IAttackable {  // in the game: En
 };
 
 // Holds the shield up for three seconds, and keeps facing its target.
-struct WardenHoldUpShield : MonsterRoutine {  // in the game: AIBehavior_move15000705
+struct WardenHoldUpShield : MonsterRoutine {  // old name: AIBehavior_move15000705
   explicit WardenHoldUpShield(::Entity& entity) : MonsterRoutine(entity) {
     const CustomTSTransform& self = *entity.transform;
     const TSVector place = self.Position() + self.Forward() * shieldDistance;
@@ -350,7 +350,7 @@ struct WardenHoldUpShield : MonsterRoutine {  // in the game: AIBehavior_move150
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct WardenTree : PhasedBossTree {  // in the game: AIBehaviorTree_150007
+struct WardenTree : PhasedBossTree {  // old name: AIBehaviorTree_150007
   Skills CreateAIRoot() override {
     return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<WardenShootFromFarAway>()})},
             // An old rule, kept on purpose: only the first three of these kinds ever come (see SummonsAround::kinds).

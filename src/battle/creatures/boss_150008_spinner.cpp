@@ -27,7 +27,7 @@ namespace {
 constexpr int spiralWeapon = 15000801;
 
 // Circles around the place where the boss stood, farther and farther out.
-class SpinnerSpiralingBullet : public BulletBaseEntity {  // in the game: Bullet15000801
+class SpinnerSpiralingBullet : public BulletBaseEntity {  // old name: Bullet15000801
  public:
   bool turnsRight = true;  // set right after the bullet was made
 
@@ -52,7 +52,7 @@ class SpinnerSpiralingBullet : public BulletBaseEntity {  // in the game: Bullet
   TSVector fromCenter;  // to the bullet
 };
 
-struct SpinnerShootSpiralingRings : MonsterRoutine {  // in the game: AIBehavior_move15000801
+struct SpinnerShootSpiralingRings : MonsterRoutine {  // old name: AIBehavior_move15000801
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(spiralWeapon);
@@ -74,7 +74,7 @@ struct SpinnerShootSpiralingRings : MonsterRoutine {  // in the game: AIBehavior
 
 constexpr int scatterWeapon = 15000803;
 
-struct SpinnerShootScattered : ShootQuickly {  // in the game: AIBehavior_move15000803
+struct SpinnerShootScattered : ShootQuickly {  // old name: AIBehavior_move15000803
   explicit SpinnerShootScattered(::Entity& entity) : ShootQuickly(entity, {.weapon = scatterWeapon, .shots = 24}) {}
   void Fire() override {
     const int angle = RandomMgr::Get().Range(-45, 45);
@@ -87,7 +87,7 @@ struct SpinnerShootScattered : ShootQuickly {  // in the game: AIBehavior_move15
 constexpr int splittingWeapon = 15000804;
 
 // Splits sooner and wider apart than others.
-class SpinnerSplittingBullet : public DividingBullet {  // in the game: Bullet15000804
+class SpinnerSplittingBullet : public DividingBullet {  // old name: Bullet15000804
   FP Divide() const override { return 0.35_fp; }        // s between two splits
   void OnInitialize() override {
     DividingBullet::OnInitialize();
@@ -96,7 +96,7 @@ class SpinnerSplittingBullet : public DividingBullet {  // in the game: Bullet15
 };
 
 // The bullet splits until there were eight. The skill ends when the last of them is made.
-struct SpinnerShootSplittingBullet : FireBulletThatSplits {  // in the game: AIBehavior_move15000804
+struct SpinnerShootSplittingBullet : FireBulletThatSplits {  // old name: AIBehavior_move15000804
   explicit SpinnerShootSplittingBullet(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -110,7 +110,7 @@ constexpr int carrierWeapon = 15000805;
 
 // An invisible bullet that carries the vanished boss. It flies from one random place of the room to the next. When its
 // time is over, an event tells the boss where it has ended.
-class SpinnerCarrier : public BulletBaseEntity {  // in the game: Bullet15000805
+class SpinnerCarrier : public BulletBaseEntity {  // old name: Bullet15000805
   void OnBindPhysics(int) override {}
   void OnMove() override {}
   void OnInitialize() override {
@@ -138,7 +138,7 @@ class SpinnerCarrier : public BulletBaseEntity {  // in the game: Bullet15000805
   TSVector direction;  // to nextPlace
 };
 
-struct SpinnerVanishAndFlyAbout : VanishAndReturn {  // in the game: AIBehavior_move15000805
+struct SpinnerVanishAndFlyAbout : VanishAndReturn {  // old name: AIBehavior_move15000805
   static constexpr int vanishEffect = 4000344;
   explicit SpinnerVanishAndFlyAbout(::Entity& entity) : VanishAndReturn(entity, ReusableEffect(entity, vanishEffect)) {}
   EntityEventHandles DicEntityEventNHandle() override {
@@ -174,7 +174,7 @@ struct SpinnerVanishAndFlyAbout : VanishAndReturn {  // in the game: AIBehavior_
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct SpinnerTree : PhasedBossTree {  // in the game: AIBehaviorTree_150008
+struct SpinnerTree : PhasedBossTree {  // old name: AIBehaviorTree_150008
   Skills CreateAIRoot() override {
     return {{"15000801", Leaf<SpinnerShootSpiralingRings>()},
             {"15000802", SummonAlongWalls({.kinds = {110018, 110019, 110020, 120015, 120016, 130017, 130018, 140009}})},

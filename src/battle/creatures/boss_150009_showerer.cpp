@@ -33,7 +33,7 @@ namespace {
 
 constexpr int curvingWeapon = 15000901;
 
-struct ShowererShootCurvingBullets : TurnBeforeEachShot {  // in the game: AIBehavior_move15000901
+struct ShowererShootCurvingBullets : TurnBeforeEachShot {  // old name: AIBehavior_move15000901
   static constexpr int shots = 12;
   static constexpr FP secondsApart = 0.2_fp;
   explicit ShowererShootCurvingBullets(::Entity& entity) : TurnBeforeEachShot(entity, shots, secondsApart) {}
@@ -50,7 +50,7 @@ struct ShowererShootCurvingBullets : TurnBeforeEachShot {  // in the game: AIBeh
 // --- skill 03: calls monsters to the corners of a square
 
 // The square is around the middle of the room. Nobody comes if there are many monsters in the room already.
-struct ShowererSummonAtCorners : MonsterRoutine {  // in the game: AIBehavior_move15000903
+struct ShowererSummonAtCorners : MonsterRoutine {  // old name: AIBehavior_move15000903
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ChangeState("Skill01");
@@ -73,7 +73,7 @@ constexpr int ballWeapon = 1500090401;
 constexpr int fallingMineWeapon = 1500090402;
 constexpr int mineWeapon = 1500090403;
 
-class ShowererBall : public LobbedBullet {  // in the game: Bullet1500090401
+class ShowererBall : public LobbedBullet {  // old name: Bullet1500090401
  public:
   static constexpr FP peak = 8;  // m above the ground
   FP m_ParabolaVertex() const override { return peak; }
@@ -87,7 +87,7 @@ class ShowererBall : public LobbedBullet {  // in the game: Bullet1500090401
 
 // Comes out of the ball, sinks to the floor, and lies there. Four seconds after it was made, the mine itself takes its
 // place.
-class ShowererFallingMine : public BulletBaseEntity {  // in the game: Bullet1500090402
+class ShowererFallingMine : public BulletBaseEntity {  // old name: Bullet1500090402
   void OnBindPhysics(int) override {}
   void OnMove() override {}
   void OnInitialize() override {
@@ -112,7 +112,7 @@ class ShowererFallingMine : public BulletBaseEntity {  // in the game: Bullet150
 };
 
 // Lobs the ball, and walks about until the ball begins to fall. There it bursts into mines.
-struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_move15000904
+struct ShowererThrowBallOfMines : WanderAboutRoom {  // old name: AIBehavior_move15000904
   static constexpr int unusedSeconds = 0;            // the walk ends with the ball's flight, and not after a time
   static constexpr int ballBurstEffect = 4000333;
   explicit ShowererThrowBallOfMines(::Entity& entity)
@@ -174,13 +174,13 @@ struct ShowererThrowBallOfMines : WanderAboutRoom {  // in the game: AIBehavior_
 
 constexpr int splittingWeapon = 15000905;
 
-class ShowererSplittingBullet : public SidewaysDividingBullet {  // in the game: Bullet15000905
+class ShowererSplittingBullet : public SidewaysDividingBullet {  // old name: Bullet15000905
   FP Divide() const override { return 0.7_fp; }                  // s between two splits
 };
 
 // Fires two bullets at once. They and their parts split until there were 54. The skill lasts until the next split is
 // overdue by half a second.
-struct ShowererShootSplittingPair : FireBulletThatSplits {  // in the game: AIBehavior_move15000905
+struct ShowererShootSplittingPair : FireBulletThatSplits {  // old name: AIBehavior_move15000905
   explicit ShowererShootSplittingPair(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 54}) {}
   EAIBehaviorState FrameTick(FP deltaTime) override {
@@ -207,7 +207,7 @@ struct ShowererShootSplittingPair : FireBulletThatSplits {  // in the game: AIBe
 constexpr int zigzagWeapon = 15000906;
 
 // Turns by 90 degrees every half second, to the right and to the left in turn.
-class ShowererZigzagBullet : public BulletBaseEntity {  // in the game: Bullet15000906
+class ShowererZigzagBullet : public BulletBaseEntity {  // old name: Bullet15000906
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     turnTime = mWorldMgr->CurTime() + secondsApart;
@@ -226,7 +226,7 @@ class ShowererZigzagBullet : public BulletBaseEntity {  // in the game: Bullet15
   bool turnsLeft = false;  // next time
 };
 
-struct ShowererShootZigzagRings : MonsterRoutine {  // in the game: AIBehavior_move15000906
+struct ShowererShootZigzagRings : MonsterRoutine {  // old name: AIBehavior_move15000906
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     TurnTo(Entity->AttackTarget());
@@ -242,7 +242,7 @@ struct ShowererShootZigzagRings : MonsterRoutine {  // in the game: AIBehavior_m
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct ShowererTree : PhasedBossTree {  // in the game: AIBehaviorTree_150009
+struct ShowererTree : PhasedBossTree {  // old name: AIBehaviorTree_150009
   Skills CreateAIRoot() override {
     return {{"15000901", Leaf<ShowererShootCurvingBullets>()},
             {"15000902", SummonAlongWalls({.kinds = {110021, 110023, 120019, 120020, 130017, 130018, 140010}})},

@@ -30,7 +30,7 @@ namespace {
 constexpr int wallWeapon = 15001001;
 
 // Pushes heroes, but blocks no way.
-class SweeperWall : public WalkingWall {  // in the game: Bullet15001001
+class SweeperWall : public WalkingWall {  // old name: Bullet15001001
  public:
   SweeperWall() { PassesShields = false; }
 
@@ -38,7 +38,7 @@ class SweeperWall : public WalkingWall {  // in the game: Bullet15001001
   void OnBindPhysics(int id) override { OnCreatePhxBox(id, {2, 4, 2.5_fp}); }
 };
 
-struct SweeperDashWithWall : RushWithBulletAhead {  // in the game: AIBehavior_move15001001
+struct SweeperDashWithWall : RushWithBulletAhead {  // old name: AIBehavior_move15001001
   static constexpr int percentOfItsSpeed = 200;
   explicit SweeperDashWithWall(::Entity& entity) : RushWithBulletAhead(entity, percentOfItsSpeed) {}
   void Initialize() override {
@@ -55,7 +55,7 @@ constexpr int bombWeapon = 1500100301;
 constexpr int curvingWeapon = 1500100302;  // the first ring curves to the target
 constexpr int homingWeapon = 1500100303;   // the second ring follows the target
 
-class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
+class SweeperBomb : public ExplodingBullet {  // old name: Bullet1500100301
   void CallStart() override {
     ExplodingBullet::CallStart();
     if (EntityOwn) euler = EntityOwn->transform->GetRotation().EulerAngles();
@@ -92,7 +92,7 @@ class SweeperBomb : public ExplodingBullet {  // in the game: Bullet1500100301
   TSVector euler;  // its rotation, in degrees
 };
 
-struct SweeperThrowBomb : MonsterRoutine {  // in the game: AIBehavior_move15001003
+struct SweeperThrowBomb : MonsterRoutine {  // old name: AIBehavior_move15001003
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     Entity->playAttackWhenAniEnd = false;  // the end of an attack's clip fires nothing
@@ -109,7 +109,7 @@ struct SweeperThrowBomb : MonsterRoutine {  // in the game: AIBehavior_move15001
 constexpr int splittingWeapon = 15001004;
 
 // The bullet splits until there were eight.
-struct SweeperShootSplittingBullet : FireBulletThatSplits {  // in the game: AIBehavior_move15001004
+struct SweeperShootSplittingBullet : FireBulletThatSplits {  // old name: AIBehavior_move15001004
   explicit SweeperShootSplittingBullet(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = splittingWeapon, .maxBullets = 8}) {}
   void Initialize() override {
@@ -126,7 +126,7 @@ constexpr int shockWeapon = 15001005;
 
 // Three shocks, 0.65 s apart. The first hurts the heroes within 4 m, the second those from 4 to 8 m, and the third
 // those from 8 to 12 m.
-class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
+class SweeperShocks : public BulletBaseEntity {  // old name: Bullet15001005
   void OnBindPhysics(int) override {}
   void CallStart() override {
     BulletBaseEntity::CallStart();
@@ -151,7 +151,7 @@ class SweeperShocks : public BulletBaseEntity {  // in the game: Bullet15001005
   FP lastShockTime;  // of the world
 };
 
-struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move15001005
+struct SweeperLeapWithShocks : JumpAlongCurve {  // old name: AIBehavior_move15001005
   static constexpr int leapSpeed = 8;            // m a second
   explicit SweeperLeapWithShocks(::Entity& entity) : JumpAlongCurve(entity, leapSpeed) {}
   void OnTakeOff() override {
@@ -169,7 +169,7 @@ struct SweeperLeapWithShocks : JumpAlongCurve {  // in the game: AIBehavior_move
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct SweeperTree : PhasedBossTree {  // in the game: AIBehaviorTree_150010
+struct SweeperTree : PhasedBossTree {  // old name: AIBehaviorTree_150010
   Skills CreateAIRoot() override {
     return {
         {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<SweeperDashWithWall>(), PauseMs(750),

@@ -30,7 +30,7 @@ namespace {
 
 constexpr int gatheringWeapon = 15001101;
 
-struct GathererGatherBullets : MonsterRoutine {  // in the game: AIBehavior_move15001101
+struct GathererGatherBullets : MonsterRoutine {  // old name: AIBehavior_move15001101
   explicit GathererGatherBullets(::Entity& entity) : MonsterRoutine(entity), mark(entity, strikeMarkEffect) {}
   Routine Run() override {
     const auto places = DrawPlaces();
@@ -85,7 +85,7 @@ struct GathererSummonGuests : MonsterRoutine {
 };
 
 // The other boss stays, since none of these three counts its attacks.
-struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_move15001102
+struct GathererSummonBoss : GathererSummonGuests {  // old name: AIBehavior_move15001102
   explicit GathererSummonBoss(::Entity& entity) : GathererSummonGuests(entity, 1) {}
   void SummonGuests(const CRoomInstance& room) override {
     static constexpr int bosses[] = {150014, 150013, 150012};
@@ -95,7 +95,7 @@ struct GathererSummonBoss : GathererSummonGuests {  // in the game: AIBehavior_m
 };
 
 // Calls one monster into each corner. Monster 120026 leaves at once, since its AttackCount is 1 from the start.
-struct GathererSummonIntoCorners : GathererSummonGuests {  // in the game: AIBehavior_move15001103
+struct GathererSummonIntoCorners : GathererSummonGuests {  // old name: AIBehavior_move15001103
   explicit GathererSummonIntoCorners(::Entity& entity) : GathererSummonGuests(entity, 0) {}
   void SummonGuests(const CRoomInstance& room) override {
     constexpr int toEdge = 4;  // cells
@@ -112,7 +112,7 @@ struct GathererSummonIntoCorners : GathererSummonGuests {  // in the game: AIBeh
 constexpr int beamWeapon = 15001104;
 
 // A level beam. It begins 10 degrees beside the boss's target, and turns by a degree a second.
-class GathererSwingingBeam : public LaserBeam {  // in the game: Bullet15001104
+class GathererSwingingBeam : public LaserBeam {  // old name: Bullet15001104
   bool enableToRotate() const override { return true; }
   TSVector offset() const override { return {0, 0, 0.7_fp}; }
   FP LaunchHeight() const override { return 2.5_fp; }
@@ -135,7 +135,7 @@ class GathererSwingingBeam : public LaserBeam {  // in the game: Bullet15001104
   FP lastHeading;  // where it stops
 };
 
-struct GathererFireBeam : MonsterRoutine {  // in the game: AIBehavior_move15001104
+struct GathererFireBeam : MonsterRoutine {  // old name: AIBehavior_move15001104
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     EquipWeapon(beamWeapon);
@@ -150,7 +150,7 @@ constexpr int shardWeapon = 1500110503;
 constexpr int orbPart = 15001105;
 
 // Circles around the orb until it is launched at the boss's target.
-class GathererShard : public BulletBaseEntity {  // in the game: Bullet1500110503
+class GathererShard : public BulletBaseEntity {  // old name: Bullet1500110503
  public:
   void Launch() {
     isLaunched = true;
@@ -186,7 +186,7 @@ class GathererShard : public BulletBaseEntity {  // in the game: Bullet150011050
 };
 using Shards = std::vector<Weak<GathererShard>>;
 
-class GathererOrb : public EntityComp, public IAttackable {  // in the game: EntityComp15001105
+class GathererOrb : public EntityComp, public IAttackable {  // old name: EntityComp15001105
   void OnBindPhysics(int id) override {
     constexpr FP length = 5, radius = 5;
     OnCreatePhxCapsule(id, length, radius);
@@ -201,7 +201,7 @@ class GathererOrb : public EntityComp, public IAttackable {  // in the game: Ent
 
 // The boss vanishes, and the orb appears in the middle of the room. When the skill ends, the shards fly at the boss's
 // target.
-struct GathererHideInOrb : MonsterRoutine {  // in the game: AIBehavior_move15001105
+struct GathererHideInOrb : MonsterRoutine {  // old name: AIBehavior_move15001105
   GathererHideInOrb(::Entity& entity, Shards& shards) : MonsterRoutine(entity), shards(shards) {}
   Routine Run() override {
     shards.clear();
@@ -229,7 +229,7 @@ struct GathererHideInOrb : MonsterRoutine {  // in the game: AIBehavior_move1500
 
 // --- the boss. It only uses its first skill, whatever the config says: see Build()
 
-struct GathererTree : BossTree {  // in the game: AIBehaviorTree_150011
+struct GathererTree : BossTree {  // old name: AIBehaviorTree_150011
   Skills CreateAIRoot() override {
     return {{"15001101", Leaf<GathererGatherBullets>()},
             {"15001102", Leaf<GathererSummonBoss>()},

@@ -26,7 +26,7 @@ class StrikeRandomPlaces : public MonsterPattern {
   EAIBehaviorState FrameTick(FP deltaTime) override;
 
  private:
-  struct MarkedPlace {  // in the game: AtkData15001201
+  struct MarkedPlace {  // old name: AtkData15001201
     ReusableEffect mark;
     TSVector position;
     FP markTime;  // the world time at which the mark appeared
@@ -37,7 +37,7 @@ class StrikeRandomPlaces : public MonsterPattern {
   std::vector<MarkedPlace> places;
   std::size_t markedCount = 0, struckCount = 0;  // places of this run so far
 };
-using AIBehavior_move15001201 = StrikeRandomPlaces;  // its name in the game
+using AIBehavior_move15001201 = StrikeRandomPlaces;  // old name
 
 struct FollowingStrikes {
   int count;
@@ -56,4 +56,4 @@ class StrikeWhereTargetWas : public MonsterRoutine {
   const FollowingStrikes strikes;
   Weak<::Entity> target;  // chosen at the start
 };
-using AIBehavior_move15001205 = StrikeWhereTargetWas;  // its name in the game
+using AIBehavior_move15001205 = StrikeWhereTargetWas;  // old name

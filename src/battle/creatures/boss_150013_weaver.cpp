@@ -31,7 +31,7 @@ namespace {
 constexpr int cornerWeapon = 15001301;
 
 // The shots come from places beside the two corners. Some of these places are outside the room.
-struct WeaverShootFromCorners : MonsterRoutine {  // in the game: AIBehavior_move15001301
+struct WeaverShootFromCorners : MonsterRoutine {  // old name: AIBehavior_move15001301
   using MonsterRoutine::MonsterRoutine;
   bool CanContinue() override { return Target(); }
   Routine Run() override {
@@ -76,7 +76,7 @@ struct WeaverShootFromCorners : MonsterRoutine {  // in the game: AIBehavior_mov
 constexpr int fanWeapon = 1500130301;
 constexpr int pillarWeapon = 1500130302;
 
-class WeaverPillar : public BulletBaseEntity {  // in the game: Bullet1500130302
+class WeaverPillar : public BulletBaseEntity {  // old name: Bullet1500130302
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
     constexpr FP height = 9;
@@ -86,7 +86,7 @@ class WeaverPillar : public BulletBaseEntity {  // in the game: Bullet1500130302
 };
 
 // Fires two fans. Then a place is marked each second where its target stands, and a pillar strikes there 0.8 s later.
-struct WeaverShootFansAndPillars : FireFanAtTarget {  // in the game: AIBehavior_move15001303
+struct WeaverShootFansAndPillars : FireFanAtTarget {  // old name: AIBehavior_move15001303
   static constexpr int bulletsOfFan = 12;
   explicit WeaverShootFansAndPillars(::Entity& entity)
       : FireFanAtTarget(entity, bulletsOfFan),
@@ -126,7 +126,7 @@ struct WeaverShootFansAndPillars : FireFanAtTarget {  // in the game: AIBehavior
 constexpr int weavingWeapon = 1500130401;
 
 // Flies away from the boss in arcs to the left and right. After something has thrown it back, it flies straight.
-class WeaverWeavingBullet : public BulletBaseEntity {  // in the game: Bullet1500130401
+class WeaverWeavingBullet : public BulletBaseEntity {  // old name: Bullet1500130401
   void OnInitialize() override {
     BulletBaseEntity::OnInitialize();
     const TSVector away = EntityOwn ? Position() - EntityOwn->Position() : TSVector();
@@ -174,7 +174,7 @@ class WeaverWeavingBullet : public BulletBaseEntity {  // in the game: Bullet150
   bool isThrownBack = false;
 };
 
-struct WeaverShootWeavingFan : FireFanAtTarget {  // in the game: AIBehavior_move15001304
+struct WeaverShootWeavingFan : FireFanAtTarget {  // old name: AIBehavior_move15001304
   static constexpr int bullets = 10;
   explicit WeaverShootWeavingFan(::Entity& entity) : FireFanAtTarget(entity, bullets) {}
   Routine Run() override {
@@ -193,7 +193,7 @@ constexpr int satelliteWeapon = 1500130502;
 
 // Circles around another bullet, farther and farther out. When the other bullet has ended, the satellite goes on around
 // its last place.
-class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130502
+class WeaverSatellite : public BulletBaseEntity {  // old name: Bullet1500130502
  public:
   void CircleAround(BulletBaseEntity& other, int degrees) {  // degrees: where on the circle it begins
     middle = &other;
@@ -232,7 +232,7 @@ class WeaverSatellite : public BulletBaseEntity {  // in the game: Bullet1500130
 };
 
 // Fires three bullets side by side, each with three satellites.
-struct WeaverShootWithSatellites : MonsterRoutine {  // in the game: AIBehavior_move15001305
+struct WeaverShootWithSatellites : MonsterRoutine {  // old name: AIBehavior_move15001305
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     const ::Entity* const target = Target();
@@ -262,7 +262,7 @@ struct WeaverShootWithSatellites : MonsterRoutine {  // in the game: AIBehavior_
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)
 
-struct WeaverTree : PhasedBossTree {  // in the game: AIBehaviorTree_150013
+struct WeaverTree : PhasedBossTree {  // old name: AIBehaviorTree_150013
   Skills CreateAIRoot() override {
     return {{"15001301", Leaf<WeaverShootFromCorners>()},
             {"15001302",

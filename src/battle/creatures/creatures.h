@@ -10,8 +10,8 @@
 //   }
 // A weapon has the same id as its bullet. creatures.inc lists the sources and their monsters.
 //
-// The names of classes begin with the name of their monster: ConjurerShootWall is a pattern of the Conjurer. The names
-// that came with the game are numbers, and stand in a remark beside each class.
+// The names of classes begin with the name of their monster: ConjurerShootWall is a pattern of the Conjurer. Their
+// old names are numbers, and stand in a comment beside each class.
 //
 // Many names in these sources come from two headers. ai/trees/monster_tree.h has what trees are made of, such as
 // Shoot(), Approach() and Wander(). ai/engine/pattern.h has what a pattern does with its monster, such as

@@ -287,15 +287,15 @@ void MonsterEntity::Talk() {
 namespace {
 
 // Wanders on while a hero is near.
-struct RestlessAnimalTree : PastureAnimalTree {};  // in the game: AIBehaviorTree_210002
+struct RestlessAnimalTree : PastureAnimalTree {};  // old name: AIBehaviorTree_210002
 
 // Stands still while a hero is near.
-struct CalmAnimalTree : PastureAnimalTree {  // in the game: AIBehaviorTree_210001
+struct CalmAnimalTree : PastureAnimalTree {  // old name: AIBehaviorTree_210001
   CalmAnimalTree() { idlesNearHero = true; }
 };
 
 // The same, but its model has the clips for eating and for being tamed the other way round.
-struct CalmAnimalWithSwappedClipsTree : CalmAnimalTree {  // in the game: AIBehaviorTree_210004
+struct CalmAnimalWithSwappedClipsTree : CalmAnimalTree {  // old name: AIBehaviorTree_210004
   CalmAnimalWithSwappedClipsTree() { std::swap(FeedAnim, DocileAnim); }
 };
 

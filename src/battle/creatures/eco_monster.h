@@ -68,4 +68,4 @@ class PastureAnimalTree : public MonsterTree, public Interactable {
   FP scale = 1;
   Ref<PureEffectEntity> tamingFlash;
 };
-using AIBehaviorTree_EcoMonster = PastureAnimalTree;  // its name in the game
+using AIBehaviorTree_EcoMonster = PastureAnimalTree;  // old name

@@ -31,7 +31,7 @@ struct TrapTree : MonsterTree {
 
 // --- Lantern: fires four beams in a cross when it is destroyed
 
-struct LanternTrapTree : TrapTree {  // in the game: AIBehaviorTree_10900
+struct LanternTrapTree : TrapTree {  // old name: AIBehaviorTree_10900
   void OnDestroyed(MonsterVolleys& weapon) override {
     for (const int angle : {0, 90, 180, 270}) {
       const auto made = weapon.CreateBulletOne();
@@ -42,18 +42,18 @@ struct LanternTrapTree : TrapTree {  // in the game: AIBehaviorTree_10900
 
 // --- Puffball, Mine and a plain trap: fire one bullet when a hit destroys them. Only their rows differ
 
-struct ShootingTrapTree : TrapTree {  // in the game: AIBehaviorTree_10901
+struct ShootingTrapTree : TrapTree {  // old name: AIBehaviorTree_10901
   void OnDestroyed(MonsterVolleys& weapon) override {
     const bool isByHit = Entity->HPValue() == 0;
     if (isByHit) weapon.CreateBulletOne();
   }
 };
-struct PuffballTrapTree : ShootingTrapTree {};  // in the game: AIBehaviorTree_10902
-struct MineTrapTree : ShootingTrapTree {};      // in the game: AIBehaviorTree_10903
+struct PuffballTrapTree : ShootingTrapTree {};  // old name: AIBehaviorTree_10902
+struct MineTrapTree : ShootingTrapTree {};      // old name: AIBehaviorTree_10903
 
 // --- Lurker: wakes up when a hero comes near, walks up to him, and strikes
 
-struct LurkerTrapTree : TrapTree {  // in the game: AIBehaviorTree_10904, AIBehavior_move1090401
+struct LurkerTrapTree : TrapTree {  // old names: AIBehaviorTree_10904, AIBehavior_move1090401
   BehaviorNode Act() override {
     const auto findTarget = [this] {  // fails in the frame in which the trap finds a hero
       const bool hasTarget = !IsDeadOrRemoved(Entity->AttackTarget());
@@ -88,7 +88,7 @@ struct LurkerTrapTree : TrapTree {  // in the game: AIBehaviorTree_10904, AIBeha
 
 // --- Sponge: grows to twice its size when it is hurt, and fires a bullet when a hit destroys it
 
-struct SpongeTrapGrowWhenHurt : MonsterRoutine {  // in the game: AIBehavior_move10905
+struct SpongeTrapGrowWhenHurt : MonsterRoutine {  // old name: AIBehavior_move10905
   explicit SpongeTrapGrowWhenHurt(::Entity& entity) : MonsterRoutine(entity), healthyHP(entity.HPValue()) {}
   Routine Run() override {
     for (;; co_await NextFrame()) {
@@ -110,7 +110,7 @@ struct SpongeTrapGrowWhenHurt : MonsterRoutine {  // in the game: AIBehavior_mov
   bool hasGrown = false;
 };
 
-struct SpongeTrapTree : ShootingTrapTree {  // in the game: AIBehaviorTree_10905
+struct SpongeTrapTree : ShootingTrapTree {  // old name: AIBehaviorTree_10905
   BehaviorNode Act() override { return Leaf<SpongeTrapGrowWhenHurt>(); }
 };
 

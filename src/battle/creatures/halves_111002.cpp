@@ -18,7 +18,7 @@ namespace {
 // --- Halves: meet and become one. A half without a partner wanders and attacks
 
 // The half that begins the meeting walks straight to the place, for 0.8 s at most. Its partner waits where it is.
-// In the game: AIBehavior_move111002_combine, AIBehavior_move111004_combine.
+// Old names: AIBehavior_move111002_combine, AIBehavior_move111004_combine.
 struct HalfWalkToPartner : MonsterRoutine {
   explicit HalfWalkToPartner(::Entity& entity) : MonsterRoutine(entity), meetingPlace(entity.Position()) {}
   Routine Run() override {
@@ -39,7 +39,7 @@ struct HalfWalkToPartner : MonsterRoutine {
   bool isWaiting = true;
 };
 
-class HalfTree : public MonsterTree {  // in the game: AIBehaviorTree_divide
+class HalfTree : public MonsterTree {  // old name: AIBehaviorTree_divide
  protected:
   explicit HalfTree(int attacks) : attacks(attacks) {}
   BehaviorNode Build() override {
@@ -104,13 +104,13 @@ class HalfTree : public MonsterTree {  // in the game: AIBehaviorTree_divide
   Ref<HalfWalkToPartner> walkToPartner;
 };
 
-struct OneAttackHalfTree : HalfTree {  // in the game: AIBehaviorTree_111002
+struct OneAttackHalfTree : HalfTree {  // old name: AIBehaviorTree_111002
   OneAttackHalfTree() : HalfTree(1) {}
 };
-struct TwoAttacksHalfTree : HalfTree {  // in the game: AIBehaviorTree_111003
+struct TwoAttacksHalfTree : HalfTree {  // old name: AIBehaviorTree_111003
   TwoAttacksHalfTree() : HalfTree(2) {}
 };
-struct ThreeAttacksHalfTree : HalfTree {  // in the game: AIBehaviorTree_111004
+struct ThreeAttacksHalfTree : HalfTree {  // old name: AIBehaviorTree_111004
   ThreeAttacksHalfTree() : HalfTree(3) {}
 };
 
@@ -119,7 +119,7 @@ struct ThreeAttacksHalfTree : HalfTree {  // in the game: AIBehaviorTree_111004
 // If a boss had split it off, it would begin with a leap at its target, but no boss does so today.
 
 // Leaps for two seconds. Meanwhile the monster is hard to hit (see MakeHardToHit).
-struct OffshootLeap : LeapAndStrike {  // in the game: AIBehavior_move120001_Attack
+struct OffshootLeap : LeapAndStrike {  // old name: AIBehavior_move120001_Attack
   explicit OffshootLeap(::Entity& entity) : LeapAndStrike(entity, anywhereInRoom, longestLeap) { flightSeconds = 2; }
   void Initialize() override {
     AniMachine().ChangeState("Skill");
@@ -130,7 +130,7 @@ struct OffshootLeap : LeapAndStrike {  // in the game: AIBehavior_move120001_Att
   static constexpr FP anywhereInRoom = 99, longestLeap = 7;
 };
 
-struct OffshootTree : MonsterTree {  // in the game: AIBehaviorTree_112002
+struct OffshootTree : MonsterTree {  // old name: AIBehaviorTree_112002
   BehaviorNode Build() override {
     landingFlash.emplace(*Entity, "Prefab/Monster/Bullet/Monster_120001");
     const auto isOrdinary = [this] { return Self().ActionMode == 0; };

@@ -34,7 +34,7 @@ struct SquireWander : WanderAboutRoom {
   }
 };
 
-struct SquireTree : HelperTree {  // in the game: AIBehaviorTree_160001
+struct SquireTree : HelperTree {  // old name: AIBehaviorTree_160001
   BehaviorNodes Fight() override { return {TurnToTarget(), Shoot(), Leaf<SquireWander>(1)}; }
 };
 
@@ -42,7 +42,7 @@ struct SquireTree : HelperTree {  // in the game: AIBehaviorTree_160001
 
 constexpr int pikemanPike = 2000356;
 
-struct PikemanThrustAndRest : MonsterRoutine {  // in the game: AIBehavior_move16000201
+struct PikemanThrustAndRest : MonsterRoutine {  // old name: AIBehavior_move16000201
   using MonsterRoutine::MonsterRoutine;
   Routine Run() override {
     AniMachine().ChangeAni("Skill", "ChanggunAttack1");
@@ -53,7 +53,7 @@ struct PikemanThrustAndRest : MonsterRoutine {  // in the game: AIBehavior_move1
   }
 };
 
-struct PikemanTree : HelperTree {  // in the game: AIBehaviorTree_160002
+struct PikemanTree : HelperTree {  // old name: AIBehaviorTree_160002
   BehaviorNodes Fight() override { return {TurnToTarget(), Approach(2), Leaf<PikemanThrustAndRest>()}; }
 };
 

@@ -30,7 +30,7 @@ namespace {
 
 constexpr int halfWithOneAttack = 111002, halfWithTwoAttacks = 111003, halfWithThreeAttacks = 111004;
 
-class SplitterTree : public MonsterTree {  // in the game: AIBehaviorTree_combine
+class SplitterTree : public MonsterTree {  // old name: AIBehaviorTree_combine
  public:
   void FrameTick(FP deltaTime) override {
     MonsterTree::FrameTick(deltaTime);
@@ -143,7 +143,7 @@ struct ComeNearAnd : MonsterRoutine {
 constexpr int doubletBomb = 13000101;  // the weapon of its row
 
 // If it ends without a hit, it explodes. The explosion hurts its owner's target if that is near, and nobody else.
-class DoubletBomb : public ExplodingBullet {  // in the game: Bullet13000101
+class DoubletBomb : public ExplodingBullet {  // old name: Bullet13000101
   void TrigEffect() override {
     const bool hasHit = DataMgr().hittedTime != 0;
     Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
@@ -151,7 +151,7 @@ class DoubletBomb : public ExplodingBullet {  // in the game: Bullet13000101
   }
 };
 
-struct DoubletTree : SplitterTree {  // in the game: AIBehaviorTree_130001, AIBehavior_move130001
+struct DoubletTree : SplitterTree {  // old names: AIBehaviorTree_130001, AIBehavior_move130001
   DoubletTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
     return Sequence({Wander(1.4_fp), PauseMs(200), Wander(1.4_fp),
@@ -162,7 +162,7 @@ struct DoubletTree : SplitterTree {  // in the game: AIBehaviorTree_130001, AIBe
 
 // --- Pair: attacks once
 
-struct PairTree : SplitterTree {  // in the game: AIBehaviorTree_130002, AIBehavior_move130002
+struct PairTree : SplitterTree {  // old names: AIBehaviorTree_130002, AIBehavior_move130002
   PairTree() : SplitterTree(halfWithTwoAttacks) {}
   BehaviorNode Fight() override {
     return Sequence(
@@ -172,7 +172,7 @@ struct PairTree : SplitterTree {  // in the game: AIBehaviorTree_130002, AIBehav
 
 // --- Mates: attack three times
 
-struct MatesTree : SplitterTree {  // in the game: AIBehaviorTree_130003, AIBehavior_move130003
+struct MatesTree : SplitterTree {  // old names: AIBehaviorTree_130003, AIBehavior_move130003
   MatesTree() : SplitterTree(halfWithThreeAttacks) {}
   BehaviorNode Fight() override {
     return Sequence({Wander(2), Leaf<ComeNearAnd>(SplitterActions{.turns = 1, .attacks = 3}), ChangeAniState("Idle"),
@@ -184,7 +184,7 @@ struct MatesTree : SplitterTree {  // in the game: AIBehaviorTree_130003, AIBeha
 
 constexpr int tumblerBomb = 13000401;  // the weapon of its row
 
-class TumblerBomb : public DoubletBomb {  // in the game: Bullet13000401
+class TumblerBomb : public DoubletBomb {  // old name: Bullet13000401
   void OnAwaked() override {
     DoubletBomb::OnAwaked();
     angles = transform->GetRotation().EulerAngles();
@@ -197,7 +197,7 @@ class TumblerBomb : public DoubletBomb {  // in the game: Bullet13000401
   TSVector angles;  // degrees
 };
 
-struct TumblerTree : SplitterTree {  // in the game: AIBehaviorTree_130004, AIBehavior_move130004
+struct TumblerTree : SplitterTree {  // old names: AIBehaviorTree_130004, AIBehavior_move130004
   TumblerTree() : SplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
     return Sequence({Wander(2), Leaf<ComeNearAnd>(SplitterActions{.turns = 2}), LeapToFreePlace(),
@@ -207,7 +207,7 @@ struct TumblerTree : SplitterTree {  // in the game: AIBehaviorTree_130004, AIBe
 
 // --- Comrades and Duo: shoot, but only while a hero is in scout range. A hit doesn't provoke them
 
-class ShootingSplitterTree : public SplitterTree {  // in the game: AIBehaviorTree_shooter
+class ShootingSplitterTree : public SplitterTree {  // old name: AIBehaviorTree_shooter
  protected:
   using SplitterTree::SplitterTree;
   BehaviorNode IfHeroIsNear(BehaviorNodes steps) {
@@ -220,7 +220,7 @@ class ShootingSplitterTree : public SplitterTree {  // in the game: AIBehaviorTr
 
 constexpr int comradesBomb = 13000501;  // the weapon of its row
 
-struct ComradesTree : ShootingSplitterTree {  // in the game: AIBehaviorTree_130005
+struct ComradesTree : ShootingSplitterTree {  // old name: AIBehaviorTree_130005
   ComradesTree() : ShootingSplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
     // An old rule, kept on purpose: beginAnew always fails, so the step behind it never comes. But that step makes a
@@ -238,7 +238,7 @@ constexpr int duoBall = 13000601;  // the weapon of its row
 constexpr int innerRingBullet = 13000602, outerRingBullet = 13000603;
 
 // Circles around the place where the ball burst.
-class DuoRingBullet : public BulletBaseEntity {  // in the game: Bullet13000602
+class DuoRingBullet : public BulletBaseEntity {  // old name: Bullet13000602
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (!heading) heading = MathUtils::getAngle(Position() - CenterPos);
@@ -256,7 +256,7 @@ class DuoRingBullet : public BulletBaseEntity {  // in the game: Bullet13000602
 };
 
 // Bursts into a ring of nine bullets where it ends. If it ends because its time is up, it makes three such rings.
-class DuoBall : public BulletBaseEntity {  // in the game: Bullet13000601
+class DuoBall : public BulletBaseEntity {  // old name: Bullet13000601
   void OnTick() override {
     BulletBaseEntity::OnTick();
     constexpr int lifetime = 41;  // frames
@@ -293,7 +293,7 @@ class DuoBall : public BulletBaseEntity {  // in the game: Bullet13000601
   int age = 0;  // frames
 };
 
-struct DuoTree : ShootingSplitterTree {  // in the game: AIBehaviorTree_130006
+struct DuoTree : ShootingSplitterTree {  // old name: AIBehaviorTree_130006
   DuoTree() : ShootingSplitterTree(halfWithTwoAttacks) {}
   BehaviorNode Fight() override { return Sequence({Wander(3), IfHeroIsNear({TurnToTarget(), ShootAhead()})}); }
 };

@@ -117,8 +117,8 @@ void AIEntity::ReleaseRefs() {
   Entity::ReleaseRefs();
 }
 
-// Takes this weapon, and starts one attack on the target. In the game, the classes CAttackBase, CAttack and CAtkDataMgr
-// do this.
+// Takes this weapon, and starts one attack on the target. The old names for this are
+// CAttackBase, CAttack and CAtkDataMgr.
 void AIEntity::UpdateAttackManager(int idWeapon, bool needRotate) {
   const Entity* const target = AttackTarget();
   if (!target) return;

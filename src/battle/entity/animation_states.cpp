@@ -86,7 +86,7 @@ class AttackPrev : public AniFSMState {
 };
 
 // "AttackPrev" of AniFSMMachine_roleFire: nothing fires at its end.
-class FlameWindUp : public AttackPrev {  // in the game: AniFSMState_attackPrev_roleFire
+class FlameWindUp : public AttackPrev {  // old name: AniFSMState_attackPrev_roleFire
  public:
   using AttackPrev::AttackPrev;
 

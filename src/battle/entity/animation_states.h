@@ -23,7 +23,7 @@ class RawClipState : public AniFSMState {
   bool hasEnded = false;  // the clip was played to its end
   FP playedPart;          // from 0 to 1
 };
-using AniFSMState_raw = RawClipState;  // its name in the game
+using AniFSMState_raw = RawClipState;  // old name
 
 // "Cumulate" is a charge: the hero charges his weapon as long as fire is held. While he does so, he is in the state
 // "Cumulate" if he stands, and in "FowardCumulate" or "BackCumulate" if he walks. When he changes between them, the new
@@ -46,7 +46,7 @@ class ChargeState : public AniFSMState {
   bool isFullChargeShown = false;  // the effect of a full charge comes once for each charge
   Ref<WeaponData> weaponAtEntry;   // null: none
 };
-using AniFSMState_cumulateBase = ChargeState;  // its name in the game
+using AniFSMState_cumulateBase = ChargeState;  // old name
 
 // All states of an entity, in the order of their numbers, which have to be the same on all devices.
 std::vector<Ref<AniFSMState>> MakeStates(Entity& entity, bool hero);

@@ -15,7 +15,7 @@ namespace {
 
 // "Skill": a single strike, or a combo, which has several phases. The next phase follows if the player presses fire
 // again while the present one runs. GetPhaseDatas() has the phases of the hero's weapon.
-class StrikeState : public AniFSMState {  // in the game: AniFSMState_heroSkill, and its base AniFSMState_skillPhase
+class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, and its base AniFSMState_skillPhase
  public:
   explicit StrikeState(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 

@@ -34,7 +34,7 @@ class HeroState : public AniFSMState {
 // pressed for a while.
 //
 // A charged shot leaves when the weapon has cooled down. The state lasts until then, since its end drops queued shots.
-class ShootingState : public HeroState {  // in the game: AniFSMState_attackContinus
+class ShootingState : public HeroState {  // old name: AniFSMState_attackContinus
  public:
   ShootingState(const char* name, const char* clip, Entity& entity) : HeroState(name, clip, entity) {}
 
@@ -184,7 +184,7 @@ class ShootingState : public HeroState {  // in the game: AniFSMState_attackCont
 };
 
 // "AttackEnd": the hero recovers from a shot, and can't walk.
-class RecoveryState : public HeroState {  // in the game: AniFSMState_attackEndHero
+class RecoveryState : public HeroState {  // old name: AniFSMState_attackEndHero
  public:
   explicit RecoveryState(Entity& entity) : HeroState("AttackEnd", "AttackEnd", entity) {}
   void Enter() override {

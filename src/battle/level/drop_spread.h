@@ -29,7 +29,7 @@ class CMonsterDropManager : public CDropBaseManager {  // of a battle
   void Dispose();  // removes all pickups, and forgets the goods that haven't flown out yet
 
  private:
-  // Goods that drop together, such as those of a dead monster. In the game: GoodBaseCtrl and DeadGoodCtrl.
+  // Goods that drop together, such as those of a dead monster. Old names: GoodBaseCtrl, DeadGoodCtrl.
   struct SpreadingDrop : Object {
     TSVector DrawLandingPlace() const;
 
@@ -43,7 +43,7 @@ class CMonsterDropManager : public CDropBaseManager {  // of a battle
   std::vector<Ref<SpreadingDrop>> mList;
 };
 
-class CLobbyDropManager : public CDropBaseManager {  // of the town. In the game, also: CLobbyDropGoodCtrl
+class CLobbyDropManager : public CDropBaseManager {  // of the town. Another old name: CLobbyDropGoodCtrl
  public:
   Pickups StartDrop(TSVector pos, const DropList& goodslist);  // as PlaceGoods(), and logs it
 };

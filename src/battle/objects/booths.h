@@ -9,7 +9,7 @@ class SalesBooth : public BaseEntity {  // goods lie on it. A hero who buys some
  protected:
   void OnBindPhysics(int id) override;
 };
-using CRoomObjGoodEntity10702 = SalesBooth;  // its name in the game
+using CRoomObjGoodEntity10702 = SalesBooth;  // old name
 
 // The booths in front of a seller.
 class BoothRow {

@@ -14,4 +14,4 @@ class BreakableBox : public BreakableObject {
   void DropGoods();
   void ReleaseMonster();
 };
-using CRoomObjGoodEntity10300 = BreakableBox;  // its name in the game
+using CRoomObjGoodEntity10300 = BreakableBox;  // old name

@@ -14,4 +14,4 @@ class BreakableObject : public BaseEntity {
  protected:
   void OnBindPhysics(int id) override;
 };
-using CRoomObjGoodEntityBase = BreakableObject;  // its name in the game
+using CRoomObjGoodEntityBase = BreakableObject;  // old name

@@ -27,7 +27,7 @@ class PrisonerCage : public RoomEventObject {
   void ReleaseInTeam();
   bool isConfirmed = false;  // the player of this device has said yes
 };
-using CRoomObjGoodEntity10900 = PrisonerCage;  // its name in the game
+using CRoomObjGoodEntity10900 = PrisonerCage;  // old name
 
 // In a team, these changes come with a player's input, so that they happen on all devices in the same frame: a person
 // comes out of his cage, a person leaves, or the empty cages disappear.

@@ -25,4 +25,4 @@ class MonsterChallenge : public OfferingObject {
   void OnPassRoom(const std::string& eventString, int nType, const EventArgs& args);
   std::optional<int64_t> challenger;  // the account of the player who gets the reward; empty: no fight has begun
 };
-using CRoomObjGoodEntity10705 = MonsterChallenge;  // its name in the game
+using CRoomObjGoodEntity10705 = MonsterChallenge;  // old name

@@ -38,7 +38,7 @@ class FloorTrap : public BaseEntity {  // gives its buff to the heroes on it
   bool IsOnTrap(const Player& player) const;
   std::vector<Ref<Player>> heroesOnTrap;  // in the order in which they stepped on it
 };
-using CRoomObjGoodEntityTrapBase = FloorTrap;  // its name in the game
+using CRoomObjGoodEntityTrapBase = FloorTrap;  // old name
 
 class FloorSpikes : public FloorTrap {  // come out and go in by turns. They hurt, and give a buff
  protected:
@@ -56,4 +56,4 @@ class FloorSpikes : public FloorTrap {  // come out and go in by turns. They hur
 };
 
 class MudPatch : public FloorTrap {};      // is always there, and only gives its buff
-using CRoomObjGoodEntity10406 = MudPatch;  // its name in the game
+using CRoomObjGoodEntity10406 = MudPatch;  // old name

@@ -31,7 +31,7 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   void CallStart() override;
   void OnDispose() override;
 
-  // --- nothing here calls this: another name for ReleaseButton(), which came with the game
+  // --- nothing here calls this: the old name of ReleaseButton()
   void SetHideName() { ReleaseButton(); }
 
  protected:
@@ -46,7 +46,7 @@ class UsableObject : public BaseEntity, public Interactable, public IGEventListe
   void OnButtonPress(Player& player) override { TriggerOprate(player); }
   void OnBindPhysics(int) override {}
 };
-using CPlayerOprateEntityBase = UsableObject;  // its name in the game
+using CPlayerOprateEntityBase = UsableObject;  // old name
 
 // Shows the name of a thing, or hides it if name.bShow is false. Only the player of this device sees names. If the
 // thing has no view yet, the name is shown as soon as it has one and the hero still has the button.

@@ -81,28 +81,28 @@ class PickupBase : public BaseEntity {
   FP glideStart;      // s
   FP flightTime;      // s since the hop began, without the frames in which the hero can't have the pickup
 };
-using CGameObjFoodBaseEntity = PickupBase;  // its name in the game
+using CGameObjFoodBaseEntity = PickupBase;  // old name
 
 class GoldPickup : public PickupBase {
  public:
   int DropSound() const override { return 20026; }
   void GiveTo(Player& player) override;
 };
-using CGameObjFoodEntity2001 = GoldPickup;  // its name in the game
+using CGameObjFoodEntity2001 = GoldPickup;  // old name
 
 class ExperiencePickup : public PickupBase {
  public:
   int DropSound() const override { return 20028; }
   void GiveTo(Player& player) override;
 };
-using CGameObjFoodEntity3001 = ExperiencePickup;  // its name in the game
+using CGameObjFoodEntity3001 = ExperiencePickup;  // old name
 
 class EnergyPickup : public PickupBase {
  public:
   int DropSound() const override { return 20027; }
   void GiveTo(Player& player) override;
 };
-using CGameObjFoodEntity5001 = EnergyPickup;  // its name in the game
+using CGameObjFoodEntity5001 = EnergyPickup;  // old name
 
 // A pickup that a hero within reach can take with his context button. If it has a price, he pays with the gold of this
 // run.
@@ -118,7 +118,7 @@ class InteractivePickup : public PickupBase, public Interactable {
   void CallStart() override;
   void OnDispose() override;
 
-  // --- nothing here calls these: other names for TryToTake() and CanPay(), which came with the game
+  // --- nothing here calls these: the old names of TryToTake() and CanPay()
   void SetOprate(Player& hero) { TryToTake(hero); }
   int IsCanAbsorbing(Player& hero) { return CanPay(hero) ? 0 : 1; }
 
@@ -183,7 +183,7 @@ class ItemPickup : public InteractivePickup {
   bool IsTutorialTarget() const;  // the tutorial waits for the player to take this item
   bool isHintShown = false;
 };
-using CGameObjFoodEntity4001 = ItemPickup;  // its name in the game
+using CGameObjFoodEntity4001 = ItemPickup;  // old name
 
 class WeaponPickup : public ItemPickup {
  public:
@@ -198,7 +198,7 @@ class WeaponPickup : public ItemPickup {
   void OnButtonPress(Player& player) override;
   void GiveWeaponTo(Player& player, TSVector place) override;
 };
-using CGameObjFoodEntity4002 = WeaponPickup;  // its name in the game
+using CGameObjFoodEntity4002 = WeaponPickup;  // old name
 
 class SkillPickup : public InteractivePickup {  // a passive skill
  public:
@@ -213,7 +213,7 @@ class SkillPickup : public InteractivePickup {  // a passive skill
   int& SalePrice() override { return dropData->SalePrice; }
   void ShowAd(std::function<void(OptStatusEnum)> onAnswer) override;
 };
-using CGameObjFoodEntity6001 = SkillPickup;  // its name in the game
+using CGameObjFoodEntity6001 = SkillPickup;  // old name
 
 class BoxPickup : public InteractivePickup {  // a press opens the box, and its goods fly out
  public:
@@ -228,4 +228,4 @@ class BoxPickup : public InteractivePickup {  // a press opens the box, and its 
   int& SalePrice() override { return dropData->SalePrice; }
   FP Reach() const override { return 1.5_fp; }
 };
-using CGameObjFoodEntity7001 = BoxPickup;  // its name in the game
+using CGameObjFoodEntity7001 = BoxPickup;  // old name

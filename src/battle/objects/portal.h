@@ -13,6 +13,6 @@ class NextMapPortal : public UsableObject {
   bool IsPressCostly(const Player&) override { return true; }  // all goods on this map are lost
   void OnButtonChanged(Player&, bool) override {}              // the portal has no name to show
 };
-using CRoomObjGoodEntity10501 = NextMapPortal;  // its name in the game
+using CRoomObjGoodEntity10501 = NextMapPortal;  // old name
 
 void OpenPortal(CRoomInstance& room);  // in the middle of the room, unless it has one

@@ -32,10 +32,10 @@ class RandomEvent : public OfferingObject {  // three booths, a wheel of fortune
   std::vector<Award> awards;  // empty if the event changes an attribute
   BoothRow boothRow;          // only of the kind Booths
 };
-using CRoomObjGoodEntity10703 = RandomEvent;  // its name in the game
+using CRoomObjGoodEntity10703 = RandomEvent;  // old name
 
 class WellShrineOrParcel : public RandomEvent {
  protected:
   Row<TEvent_Custom_Turn> DrawEvent() const override;
 };
-using CRoomObjGoodEntity10704 = WellShrineOrParcel;  // its name in the game
+using CRoomObjGoodEntity10704 = WellShrineOrParcel;  // old name

@@ -14,4 +14,4 @@ class RewardBox : public RoomEventObject {  // a press opens it: its goods fly o
  protected:
   bool ServesEveryHero() const override { return true; }
 };
-using CRoomObjGoodEntity10800 = RewardBox;  // its name in the game
+using CRoomObjGoodEntity10800 = RewardBox;  // old name

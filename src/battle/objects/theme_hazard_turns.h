@@ -31,7 +31,7 @@ class HazardTurns : public Object {
   const Ref<CRoomInstance> room;
   bool isHeroNear = false;
 };
-using MechanismRoomMgrHelper = HazardTurns;  // its name in the game
+using MechanismRoomMgrHelper = HazardTurns;  // old name
 
 // For quicksand, sharks and lightning plates. They are always on while a hero is near, but don't strike after the
 // room's fight.
@@ -43,7 +43,7 @@ class SteadyHazardTurns : public HazardTurns {
  private:
   ERoomState roomState = ERoomState::eInited;
 };
-using MechanismDesertRoomMgrHelper = SteadyHazardTurns;  // its name in the game
+using MechanismDesertRoomMgrHelper = SteadyHazardTurns;  // old name
 
 // For spikes and burning tiles. They are on by turns, and each time on other cells. While no hero is near, the turns go
 // on, but the hazards stay off.
@@ -53,7 +53,7 @@ class ScatteredHazardTurns : public HazardTurns {
   void FrameTick() override;
 
  private:
-  struct Block {  // of cells. In the game: RoomGridArea
+  struct Block {  // of cells. Old name: RoomGridArea
     int x, y, width, height;
     std::vector<Vector2Int> usedCells;               // have a hazard
     Vector2Int DrawFreeCell(const CRoomGrid& grid);  // uses it. If too many draws have failed, the cell isn't free
@@ -69,7 +69,7 @@ class ScatteredHazardTurns : public HazardTurns {
   std::vector<Block> blocks;    // of the room, row by row
   std::map<int, FP> lastBurns;  // s: when each hero was last hurt by burning tiles, by his id
 };
-using MechanismEarthCoreRoomMgrHelper = ScatteredHazardTurns;  // its name in the game
+using MechanismEarthCoreRoomMgrHelper = ScatteredHazardTurns;  // old name
 
 class RoomHazards : public Object {
  public:
@@ -94,7 +94,7 @@ class RoomHazards : public Object {
   Ref<HazardTurns> turns;      // null: before the first tick
   std::set<int> heroesNearby;  // ids, as of the last step of each hero
 };
-using CMechanismRoomMgr = RoomHazards;  // its name in the game
+using CMechanismRoomMgr = RoomHazards;  // old name
 
 class HazardSystem : public ISystem {
  public:
@@ -104,4 +104,4 @@ class HazardSystem : public ISystem {
   void FrameTick() override;
   void CallDestroy() override { OnEnterNewMap(); }
 };
-using MechanismSystem = HazardSystem;  // its name in the game
+using MechanismSystem = HazardSystem;  // old name

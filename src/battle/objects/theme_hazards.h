@@ -20,7 +20,7 @@ enum class HazardTheme {
   EBiohazard = 9,  // burning tiles
   EMagic = 10      // lightning plates
 };
-using EMechanismType = HazardTheme;  // its name in the game
+using EMechanismType = HazardTheme;  // old name
 
 class ThemeHazard : public BaseEntity {
  public:
@@ -47,7 +47,7 @@ class ThemeHazard : public BaseEntity {
  private:
   bool isOn = true;
 };
-using MechanismEntity = ThemeHazard;  // its name in the game
+using MechanismEntity = ThemeHazard;  // old name
 
 // Quicksand: pulls heroes to its middle. A second after a hero gets there, the quicksand strikes, and hurts everybody
 // in the middle, also monsters.
@@ -68,11 +68,11 @@ class QuicksandHazard : public ThemeHazard {
  private:
   void StrikeAllInMiddle();
   void ReleaseAll();
-  enum class Zone { Outside, Edge, Middle };  // in the game: PlayerRangeData
+  enum class Zone { Outside, Edge, Middle };  // old name: PlayerRangeData
   std::map<int, Zone> zones;                  // where each hero was at his last step, by his id
   std::optional<FP> triggerTime;              // s: when a hero came to the middle; empty: no strike follows
 };
-using MechanismEntityDesert = QuicksandHazard;  // its name in the game
+using MechanismEntityDesert = QuicksandHazard;  // old name
 
 class SharkHazard : public QuicksandHazard {  // like quicksand, but throws heroes out
  public:
@@ -85,13 +85,13 @@ class SharkHazard : public QuicksandHazard {  // like quicksand, but throws hero
   TSVector2 VelocityOf(const Player& player) const override;
 
  private:
-  struct Throw {  // in the game: PlayerPopOutData
+  struct Throw {  // old name: PlayerPopOutData
     TSVector2 direction;
     FP start;  // s
   };
   std::map<int, Throw> thrownHeroes;  // heroes in the air, by their ids
 };
-using MechanismEntityOcean = SharkHazard;  // its name in the game
+using MechanismEntityOcean = SharkHazard;  // old name
 
 class BurningTile : public ThemeHazard {  // ScatteredHazardTurns hurts the heroes on it
  public:
@@ -105,8 +105,8 @@ class BurningTile : public ThemeHazard {  // ScatteredHazardTurns hurts the hero
  private:
   std::set<int> heroesOnTile;  // ids, as of the last step of each hero
 };
-using MechanismEntityEarthCore = BurningTile;  // its name in the game
-using MechanismEntityBio = BurningTile;        // its name in the game
+using MechanismEntityEarthCore = BurningTile;  // old name
+using MechanismEntityBio = BurningTile;        // old name
 
 class HazardSpikes : public ThemeHazard {  // strike once, 2 s after they are switched on
  public:
@@ -118,7 +118,7 @@ class HazardSpikes : public ThemeHazard {  // strike once, 2 s after they are sw
  private:
   std::optional<FP> switchedOn;  // s; empty: they are off, or have struck
 };
-using MechanismEntityHill = HazardSpikes;  // its name in the game
+using MechanismEntityHill = HazardSpikes;  // old name
 
 // A lightning plate. When a hero comes near, the plate first warns him. It strikes 1.5 s later, and then has a circle
 // of lightning for 2 s.
@@ -132,4 +132,4 @@ class LightningPlate : public ThemeHazard {
   FP warningStart;    // s
   FP lastCircleHurt;  // s
 };
-using MechanismEntityMagic = LightningPlate;  // its name in the game
+using MechanismEntityMagic = LightningPlate;  // old name

@@ -32,13 +32,13 @@ class GiftGiver : public Townsperson {  // gives something away, and disappears
  protected:
   Outcome Accept(Player& hero) override;
 };
-using CRoomObjGoodEntity10721 = GiftGiver;  // its name in the game
+using CRoomObjGoodEntity10721 = GiftGiver;  // old name
 
 class WeaponExchanger : public Townsperson {  // gives the hero another weapon for his own
  protected:
   Outcome Accept(Player& hero) override;
 };
-using CRoomObjGoodEntity10722 = WeaponExchanger;  // its name in the game
+using CRoomObjGoodEntity10722 = WeaponExchanger;  // old name
 
 class Seller : public Townsperson {
  protected:
@@ -58,10 +58,10 @@ class GoodsSeller : public Seller {  // sells goods, as often as a hero can pay
  private:
   int sales = 0;  // so far
 };
-using CRoomObjGoodEntity10725 = GoodsSeller;  // its name in the game
+using CRoomObjGoodEntity10725 = GoodsSeller;  // old name
 
 class WeaponPartSeller : public Seller {  // sells a part for the hero's weapon
  protected:
   Outcome Accept(Player& hero) override;
 };
-using CRoomObjGoodEntity10726 = WeaponPartSeller;  // its name in the game
+using CRoomObjGoodEntity10726 = WeaponPartSeller;  // old name

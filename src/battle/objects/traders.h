@@ -25,7 +25,7 @@ class RoomMerchant : public RoomEventObject {  // a press opens the window with 
   void OnOfferChosen();
   bool isDoneForPlayer = false;  // only in a team: the player of this device has chosen an offer
 };
-using CRoomObjGoodEntity10700 = RoomMerchant;  // its name in the game
+using CRoomObjGoodEntity10700 = RoomMerchant;  // old name
 
 // Booths with things for sale. A press on the object behind them only shows a text ("tips").
 class BoothSale : public RoomEventObject {
@@ -45,4 +45,4 @@ class BoothSale : public RoomEventObject {
   BoothRow booths;
   std::set<int> readers;  // ids of the heroes whose players see the text
 };
-using CRoomObjGoodEntity10701 = BoothSale;  // its name in the game
+using CRoomObjGoodEntity10701 = BoothSale;  // old name

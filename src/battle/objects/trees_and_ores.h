@@ -32,13 +32,13 @@ class TreeOrOre : public BreakableObject, public Interactable {
  private:
   void Drop(std::string_view goods, DropRule rule, const Player& owner);
 };
-using CRoomObjGoodEntityBreakBase = TreeOrOre;  // its name in the game
+using CRoomObjGoodEntityBreakBase = TreeOrOre;  // old name
 
 class FellableTree : public TreeOrOre {};      // a felled one stays there
-using CRoomObjGoodEntity10303 = FellableTree;  // its name in the game
+using CRoomObjGoodEntity10303 = FellableTree;  // old name
 
 class MineableOre : public TreeOrOre {
  protected:
   void OnFelled() override { RemoveFromWorld(); }
 };
-using CRoomObjGoodEntity10304 = MineableOre;  // its name in the game
+using CRoomObjGoodEntity10304 = MineableOre;  // old name

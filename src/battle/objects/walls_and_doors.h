@@ -13,7 +13,7 @@ class WallBlock : public BaseEntity {
   void OnBindPhysics(int id) override;
   void OnBeforeBindView() override;
 };
-using CRoomObjGoodEntity10000 = WallBlock;  // its name in the game
+using CRoomObjGoodEntity10000 = WallBlock;  // old name
 
 // A row of wall blocks, from the entity's cell on to the right (x) or upwards (z). The id tells the direction and the
 // length: 10001 has 2 cells along z, 10002 has 2 cells along x, 10003 and 10004 have 4 cells, and so on.
@@ -26,14 +26,14 @@ class WallRow : public WallBlock {
  protected:
   void OnBindPhysics(int id) override;
 };
-using CRoomObjGoodEntity10001 = WallRow;  // its name in the game
+using CRoomObjGoodEntity10001 = WallRow;  // old name
 
 // A square rock. The last digit of the id tells the length of its sides: 10200 has 1 cell, 10203 has 4 x 4 cells.
 class RockObstacle : public BaseEntity {
  protected:
   void OnBindPhysics(int id) override;
 };
-using CRoomObjGoodEntity10200 = RockObstacle;  // its name in the game
+using CRoomObjGoodEntity10200 = RockObstacle;  // old name
 
 // A door of one cell (10500), or of five cells along x (10502) or z (10503).
 class RoomDoor : public BaseEntity {
@@ -45,7 +45,7 @@ class RoomDoor : public BaseEntity {
  protected:
   void OnBindPhysics(int id) override;
 };
-using CRoomObjGoodEntity10500 = RoomDoor;  // its name in the game
+using CRoomObjGoodEntity10500 = RoomDoor;  // old name
 
 // --- without a body: heroes walk over them
 
@@ -56,10 +56,10 @@ class LiquidCell : public BaseEntity {
  protected:
   void OnBindPhysics(int) override {}
 };
-using CRoomObjGoodEntity10600 = LiquidCell;  // its name in the game
+using CRoomObjGoodEntity10600 = LiquidCell;  // old name
 
 class TrapOrnament : public BaseEntity {  // looks like a trap, but is harmless
  protected:
   void OnBindPhysics(int) override {}
 };
-using CRoomObjGoodEntity10405 = TrapOrnament;  // its name in the game
+using CRoomObjGoodEntity10405 = TrapOrnament;  // old name

@@ -1,5 +1,5 @@
-// The lure of an active skill: monsters near it walk to it, and stay there. Bosses ignore it. The game's names call a
-// lure "hatred".
+// The lure of an active skill: monsters near it walk to it, and stay there. Bosses ignore it. Old names
+// call a lure "hatred".
 #include <algorithm>
 
 #include "battle/ai/engine/behavior_tree.h"

@@ -41,7 +41,7 @@ class SkillStep : public ISystem {
  private:
   void CancelAction(Entity& caller);
 };
-using SkillTimeTween = SkillStep;  // its name in the game
+using SkillTimeTween = SkillStep;  // old name
 
 // A step that does a single thing, such as a jump. Each type of action has its own class. A few types do nothing: they
 // are objects of this class, and only make the skill last longer.

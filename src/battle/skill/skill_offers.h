@@ -19,7 +19,7 @@ class CHeroSkillRandom {
   std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: he has nearly all skills
 
  private:
-  struct Candidate {  // in the game: CSkillRandomData
+  struct Candidate {  // old name: CSkillRandomData
     int skill, weight;
   };
 

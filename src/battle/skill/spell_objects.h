@@ -31,4 +31,4 @@ class TrailPiece : public BaseEntity {
   std::vector<Ref<Entity>> enemies;  // on the piece
   TimerSystem* mTimerSys = nullptr;
 };
-using SkillGoodBase = TrailPiece;  // its name in the game
+using SkillGoodBase = TrailPiece;  // old name

@@ -18,4 +18,4 @@ class DailyAwardChest : public UsableObject {
  private:
   bool isOpen = false;
 };
-using CLobbyObjEntity50250 = DailyAwardChest;  // its name in the game
+using CLobbyObjEntity50250 = DailyAwardChest;  // old name

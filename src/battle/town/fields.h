@@ -34,11 +34,11 @@ class FarmLand : public FieldEntity {
   void OnSoilChanged() override;
   SkillBtnState ButtonState() const override;
 };
-using CLobbyObjEntity50100 = FarmLand;  // its name in the game
+using CLobbyObjEntity50100 = FarmLand;  // old name
 
 class FarmCrop : public FieldEntity {
  public:
   static constexpr int Type = 50150;
   FP GetOprateDistance() const override { return 0; }  // the hero uses the land instead
 };
-using CLobbyObjEntity50150 = FarmCrop;  // its name in the game
+using CLobbyObjEntity50150 = FarmCrop;  // old name

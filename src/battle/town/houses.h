@@ -27,7 +27,7 @@ class TownFixture : public UsableObject {
  private:
   FP reach;  // 0: nobody can use the object
 };
-using CLobbyObjEntityBase = TownFixture;  // its name in the game
+using CLobbyObjEntityBase = TownFixture;  // old name
 
 TownFixture* GetLobbyEntity(int id);  // null: this world doesn't have the object
 

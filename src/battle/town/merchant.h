@@ -21,7 +21,7 @@ class TownMerchant : public NPCEntity {
  private:
   std::optional<TownContext::Store::Refresh> shownPrice;  // by the first press. Empty: none yet
 };
-using NPCEntity2005 = TownMerchant;  // its name in the game
+using NPCEntity2005 = TownMerchant;  // old name
 
 // A shelf with something for sale. The first press asks whether to buy, and the second one buys. The goods on the first
 // shelf are free after an ad, as long as ads are left for today.
@@ -44,4 +44,4 @@ class MerchantShelf : public TownFixture {
   int askedSaleID = 0;    // the first press has asked whether to buy this. 0: not asked
   Ref<ItemPickup> shown;  // the goods that the player sees
 };
-using CLobbyObjEntity50015 = MerchantShelf;  // its name in the game
+using CLobbyObjEntity50015 = MerchantShelf;  // old name

@@ -15,7 +15,7 @@ class TownTraveller : public NPCEntity {
   void HideAtOnce();
   std::optional<bool> wasOnTour;  // TownContext::isTravellerOnTour at the last tick. Empty: not known then
 };
-using NPCEntity2001 = TownTraveller;  // its name in the game
+using NPCEntity2001 = TownTraveller;  // old name
 
 // An animal that has come home with the traveller. It leaves the town when the server removes it from her record.
 class NPCAnimalEntity : public NPCEntity {

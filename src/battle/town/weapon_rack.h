@@ -24,4 +24,4 @@ class WeaponRackPlace : public TownFixture {
   bool CanTake() const;     // false: also tells the player why not
   Ref<WeaponPickup> shown;  // the weapon that the player sees
 };
-using CLobbyObjEntity50031 = WeaponRackPlace;  // its name in the game
+using CLobbyObjEntity50031 = WeaponRackPlace;  // old name

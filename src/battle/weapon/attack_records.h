@@ -34,7 +34,7 @@ struct ChargeByShootingData {
 
   void Parse(std::string_view sParam);  // "1|3|9900002": the three members in their order
 };
-using RemoteAttackExtraData_CumulateAttack = ChargeByShootingData;  // its name in the game
+using RemoteAttackExtraData_CumulateAttack = ChargeByShootingData;  // old name
 
 // Bullets that a melee weapon throws when it is swung: a fan around the hero's front.
 struct ExtraBulletData {

@@ -58,7 +58,7 @@ class HeroWeapon : public Object {
 };
 
 class MeleeWeapon : public HeroWeapon {};  // a melee weapon. CWeaponComp swings it (weapon_swings.cpp)
-using HeroWeaponNear = MeleeWeapon;        // its name in the game
+using HeroWeaponNear = MeleeWeapon;        // old name
 
 // A gun. The attack type of its row says what it does with a shot (gun_volleys.cpp).
 class HeroGun : public HeroWeapon {
@@ -119,7 +119,7 @@ class HeroGun : public HeroWeapon {
   void AttackRing();
   void AttackCallBullets();
 };
-using HeroWeaponRemote = HeroGun;  // its name in the game
+using HeroWeaponRemote = HeroGun;  // old name
 
 // The damage to each target of an attack that hits so many at once. "3;50|1;100": 50 to each of three or more targets,
 // 100 to each of one or two. 0: the weapon's own attack counts.

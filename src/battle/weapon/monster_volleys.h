@@ -28,4 +28,4 @@ class MonsterVolleys {
   void Aim(const Ref<BulletBaseEntity>& bullet) const;  // gives the bullet the weapon's target
   MonsterWeapon* const mWp;                             // owns this
 };
-using CWeaponBulletCreater = MonsterVolleys;  // its name in the game
+using CWeaponBulletCreater = MonsterVolleys;  // old name

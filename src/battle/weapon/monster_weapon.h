@@ -18,7 +18,7 @@ struct AttackMoments {
   HandlerList<> Act_FightEndEnd;  // the last clip of the attack has ended
   HandlerList<> Act_FightEnd;     // the attack is over: by MonsterWeaponAttack
 };
-using CWeaponEventActionData = AttackMoments;  // its name in the game
+using CWeaponEventActionData = AttackMoments;  // old name
 
 // A weapon's row and settings, and its ties to its owner.
 class MonsterWeaponData {
@@ -46,7 +46,7 @@ class MonsterWeaponData {
  private:
   MonsterWeapon* const mWp;  // owns this
 };
-using CWeaponDataMgr = MonsterWeaponData;  // its name in the game
+using CWeaponDataMgr = MonsterWeaponData;  // old name
 
 // Fires a weapon's plain volley.
 class MonsterWeaponAttack {
@@ -65,7 +65,7 @@ class MonsterWeaponAttack {
   bool atkEnd = true;
   MonsterWeapon* const mWp;  // owns this
 };
-using CWeaponAtkMgr = MonsterWeaponAttack;  // its name in the game
+using CWeaponAtkMgr = MonsterWeaponAttack;  // old name
 
 // A weapon. Its plain attack is a volley whose rows and fans depend on the owner's bullet attributes.
 class MonsterWeapon : public Object {
@@ -103,7 +103,7 @@ class MonsterWeapon : public Object {
   MonsterWeaponAttack _AtkMgr{*this};
   MonsterWeaponData _DataMgr{*this};
 };
-using WpObj_Base = MonsterWeapon;  // its name in the game
+using WpObj_Base = MonsterWeapon;  // old name
 
 // The weapon's owner dashes forward during the wind-up.
 class DashingWeapon : public MonsterWeapon {
@@ -130,6 +130,6 @@ class DashingWeapon : public MonsterWeapon {
   TSVector startpos, endpos;
   TimerSystem* mTimerSys = nullptr;
 };
-using WpObj_SprintBase = DashingWeapon;  // its name in the game
+using WpObj_SprintBase = DashingWeapon;  // old name
 
 void RegisterWeaponObjects(Classes<MonsterWeapon>& classes);  // the ids with a class of their own

@@ -60,7 +60,7 @@ class ShownEffect {
 
 // --- guns that keep track of their bullets
 
-// in the game: HeroWeapon80021
+// old name: HeroWeapon80021
 class SteadyRifle : public HeroGun {  // waits while the bullets of four shots fly
   bool RecordBullets() const override { return true; }
   bool AttackCondition() override {
@@ -83,7 +83,7 @@ class SteadyRifle : public HeroGun {  // waits while the bullets of four shots f
 
 // Its bullets gather around the hero. Once there are as many as a full charge has steps, the next shot sends them to
 // his target.
-class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
+class Astrolabe : public HeroGun {  // old name: HeroWeapon80028
   bool RecordBullets() const override { return true; }
   void OnAttack() override {
     const auto isLeft = [](const auto& bullet) { return !IsDeadOrRemoved(bullet.Get()); };
@@ -105,7 +105,7 @@ class Astrolabe : public HeroGun {  // in the game: HeroWeapon80028
 
 // Its bullets stick to walls and enemies. 3 s after the second bullet, beams join all that have stuck, and hurt the
 // enemies between them.
-class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
+class LightningRodGun : public HeroGun {  // old name: HeroWeapon80013
   int firedBullets = 0;                   // since the last beams
   bool isCountingDown = false;            // to the beams, from the second bullet on
   FP timePast;                            // s of the countdown
@@ -164,7 +164,7 @@ class LightningRodGun : public HeroGun {  // in the game: HeroWeapon80013
 };
 
 // A ring of bullets that circles the hero. The weapon fires a new one only when no bullet of the ring is left.
-class MoonRingWeapon : public HeroGun {  // in the game: HeroWeapon81105
+class MoonRingWeapon : public HeroGun {  // old name: HeroWeapon81105
   bool RecordBullets() const override { return true; }
   void OnPickUp() override {
     HeroGun::OnPickUp();
@@ -196,7 +196,7 @@ class MoonRingWeapon : public HeroGun {  // in the game: HeroWeapon81105
 
 // --- guns that aim in their own way
 
-// in the game: HeroWeapon80009
+// old name: HeroWeapon80009
 class HornetNest : public HeroGun {  // the bullets of its fan follow the enemies in turn
   void OnAttack() override {
     const auto targets = EnemiesInRange();
@@ -219,7 +219,7 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
   }
 };
 
-// in the game: HeroWeapon83022
+// old name: HeroWeapon83022
 class MarksmanRifle : public HeroGun {  // a bullet for each of the nearest enemies
   void OnAttack() override {
     const auto shoot = [this](TSVector direction) { FireSingleBullet({.rot = Heading(direction, GetAngleOffset(0))}); };
@@ -231,7 +231,7 @@ class MarksmanRifle : public HeroGun {  // a bullet for each of the nearest enem
   }
 };
 
-// in the game: HeroWeapon81002
+// old name: HeroWeapon81002
 class PiercingGun : public HeroGun {  // its bullet passes through the bodies that it hits
   virtual bool CanThrough() const { return true; }
   void OnAttack() override {
@@ -240,7 +240,7 @@ class PiercingGun : public HeroGun {  // its bullet passes through the bodies th
   }
 };
 
-// in the game: HeroWeapon80016
+// old name: HeroWeapon80016
 class ChargedPiercingGun : public PiercingGun {  // the same, but only after a charge of two steps
   bool CanThrough() const override {
     const int chargedSteps = weapon->GetCurCumulateGrid(player->LastCumulatedTime);
@@ -248,7 +248,7 @@ class ChargedPiercingGun : public PiercingGun {  // the same, but only after a c
   }
 };
 
-// in the game: HeroWeaponRemoteMeanwhile
+// old name: HeroWeaponRemoteMeanwhile
 template <int bulletCount>
 class MultiBarrelGun : public HeroGun {  // fires different bullets at once, side by side
   void OnInitialize() override {
@@ -262,7 +262,7 @@ class MultiBarrelGun : public HeroGun {  // fires different bullets at once, sid
   }
 };
 
-// in the game: HeroWeapon81004
+// old name: HeroWeapon81004
 class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is no enemy
   void OnAttack() override {
     if (!EnemiesInRange().empty()) return HeroGun::OnAttack();
@@ -277,7 +277,7 @@ class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is n
 // --- guns that fire from above
 
 // The hero throws the weapon itself into the air, and loses it. It comes down in the middle of the room as a bomb.
-class LastShotGun : public HeroGun {  // in the game: HeroWeapon80056
+class LastShotGun : public HeroGun {  // old name: HeroWeapon80056
   void OnAttack() override {
     const TSVector start = player->Position(), ground = MiddleOfRoom(*player);
     const auto throwWeapon = [=, this](BulletBaseEntity& bullet) {
@@ -293,7 +293,7 @@ class LastShotGun : public HeroGun {  // in the game: HeroWeapon80056
 };
 
 // Three bombs fall across the middle of the room, one after the other. The weapon can fire again 6 s after the shot.
-class SignalGun : public HeroGun {  // in the game: HeroWeapon80062
+class SignalGun : public HeroGun {  // old name: HeroWeapon80062
   static constexpr int bombCount = 3;
   static constexpr FP distance = 8;  // m between two bombs
   FP cooldownLeft;                   // s until it can fire again
@@ -332,7 +332,7 @@ class SignalGun : public HeroGun {  // in the game: HeroWeapon80062
 
 // --- weapons that help their hero
 
-// in the game: HeroWeapon80025
+// old name: HeroWeapon80025
 class Amulet : public HeroGun {  // never fires, but saves its hero's life, and is used up
   ShownEffect carriedEffect;
   void OnPickUp() override {
@@ -356,7 +356,7 @@ class Amulet : public HeroGun {  // never fires, but saves its hero's life, and 
 };
 
 // Its charge costs energy each second, and hurts enemies nearby.
-class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
+class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
   ShownEffect chargeEffect;              // an area that hurts
   FP timePast;                           // s since it has last cost energy
   void OnChargeBegin() override {
@@ -383,7 +383,7 @@ class EmberBlade : public MeleeWeapon {  // in the game: HeroWeapon90012
 // When the player releases a full charge, it strikes every monster of the room. For that, the hero's largest HP fall by
 // his current HP less 1, and the weapon becomes the weapon 90014. Without an enemy in the room, nothing happens: a
 // friend may have ended the fight during the charge.
-class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
+class InfinityGlove : public MeleeWeapon {  // old name: HeroWeapon90013
   ShownEffect chargeEffect;
   FP chargedTime;     // s
   FP fullChargeTime;  // s
@@ -451,7 +451,7 @@ class InfinityGlove : public MeleeWeapon {  // in the game: HeroWeapon90013
 
 // If the weapon is ready and the hero has enough energy, an attack calls a helper instead of swinging. The helper stays
 // for 17 s. After another 5 s the weapon is ready again.
-class SummoningBanner : public MeleeWeapon {  // in the game: HeroWeapon90015
+class SummoningBanner : public MeleeWeapon {  // old name: HeroWeapon90015
   Ref<AssistCalledEntity> helper;             // or null
   FP helperTimeLeft;                          // s until the helper leaves
   FP cooldownLeft;                            // s until the weapon is ready, once the helper has left

@@ -19,7 +19,7 @@ namespace {
 // degrees. firstAngle: from the owner's heading to the first bullet, to the right. step: from each bullet to the next
 // one.
 template <int bulletCount, int firstAngle = 0, int step = 0>
-class FanWeapon : public MonsterWeapon {  // in the game: WpObj_Fan
+class FanWeapon : public MonsterWeapon {  // old name: WpObj_Fan
   void OnAttack() override {
     for (int i = 0; i < bulletCount; ++i) BulletCreater().CreateBulletOneInternal({}, FP(firstAngle + step * i) / 10);
   }
@@ -30,14 +30,14 @@ using WideFan = FanWeapon<3, -450, 450>;
 using Star = FanWeapon<5, 0, 720>;      // to all sides
 using Ring = FanWeapon<16, -225, 225>;  // the same, with more bullets
 
-// in the game: WpObj_12000301
+// old name: WpObj_12000301
 class ExactShot : public MonsterWeapon {  // a bullet straight ahead, without spread and target
   void OnAttack() override { BulletCreater().CreateBulletOne(); }
 };
 
 // --- leaps
 
-// in the game: WpObj_Leap
+// old name: WpObj_Leap
 class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over obstacles, and then fires a volley
  public:
   LeapingWeapon() {
@@ -81,7 +81,7 @@ class LeapingWeapon : public DashingWeapon {  // its owner jumps forward over ob
   bool inAir = false;
 };
 
-// in the game: WpObj_10110207
+// old name: WpObj_10110207
 class LeapAndFan : public LeapingWeapon {  // a leap, and then a fan of three
   void OnAttack() override {
     for (const int angle : {-45, 0, 45}) BulletCreater().CreateBulletOneInternal({}, angle);
@@ -101,7 +101,7 @@ void FireLater(MonsterWeapon& weapon, int frames, std::function<void()> fire) {
 }
 
 // A ring of bullets around the owner, one in each frame. They fly away from the owner, whose death stops the rest.
-class SpiralVolley : public MonsterWeapon {  // in the game: WpObj_14000301
+class SpiralVolley : public MonsterWeapon {  // old name: WpObj_14000301
   void OnAttack() override {
     constexpr int bulletCount = 36, degreesApart = 15;  // one and a half times around
     constexpr int radius = 2;                           // m
@@ -117,7 +117,7 @@ class SpiralVolley : public MonsterWeapon {  // in the game: WpObj_14000301
   }
 };
 
-// in the game: WpObj_14000401
+// old name: WpObj_14000401
 class ScatteredBurst : public MonsterWeapon {  // four bullets, one in each frame, in random directions
   void OnAttack() override {
     for (int i = 0; i < 4; ++i) {

@@ -47,7 +47,7 @@ struct RunningHit {
   FP startTime = -1, endTime = -1;  // by the world's clock; -1: it has started, or has ended
   Ref<SkillHitAction> action;
 };
-using WeaponBindSkillAct = RunningHit;  // its name in the game
+using WeaponBindSkillAct = RunningHit;  // old name
 
 // An effect of a swing beside its first one. Each of them hits.
 struct SwingFx {

@@ -39,4 +39,4 @@ class CarriedWeapon : public WeaponData {
   // --- nothing here calls these
   static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 };
-using WeaponNormal = CarriedWeapon;  // its name in the game
+using WeaponNormal = CarriedWeapon;  // old name

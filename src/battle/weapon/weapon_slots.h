@@ -24,7 +24,7 @@ class WeaponSlots {
   const std::vector<Weapon>& WeaponList() const { return slots; }  // all that he carries, also a lent weapon
   int CurIndex() const { return index; }                           // slot of the main weapon
   const Weapon& MainWeapon() const { return main; }                // null: his hand is empty
-  const Weapon& CurData() const { return main; }                   // the name of MainWeapon() in the game
+  const Weapon& CurData() const { return main; }                   // old name of MainWeapon()
   const Weapon& BareHands() const { return fists; }                // his bare hands. Null before InitHandData()
   Weapon GetCurWeaponData() const;  // the main weapon; without one, his bare hands in hand mode, or else null
   bool IsInHandMode() const { return inHandMode; }

@@ -11,4 +11,4 @@ struct WeaponFormula {
   bool Contains(int weaponId) const;                       // as a material
   bool CanComPose(const std::vector<int>& weapons) const;  // these IDs are enough
 };
-using WeaponComPoseFormula = WeaponFormula;  // its name in the game
+using WeaponComPoseFormula = WeaponFormula;  // old name

@@ -102,7 +102,7 @@ class BaseEntity : public Object, public IRollbackAble {
   void SyncViewPos();                                  // the view jumps to the entity instead of moving there
   void OnceViewIsBound(std::function<void()> action);  // calls the action now, or as soon as a view is bound
 
-  // --- names that came with the game. This code calls RemoveFromWorld(), IsRemoved() and OnceViewIsBound() instead
+  // --- old names. This code calls RemoveFromWorld(), IsRemoved() and OnceViewIsBound() instead
   bool IsDeleate() const { return stage != Stage::Active; }
   void SetIsDeleate(bool value);
   void OnAddCacheFuncList(std::function<void()> action) { OnceViewIsBound(std::move(action)); }

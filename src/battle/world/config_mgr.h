@@ -40,7 +40,7 @@ struct OrbSatelliteData {
   int time2Max = 0;                       // ms in which the circle grows from radiusMin to radiusMax
   bool enableCollider = false;            // the bullet in the middle hits, too
 };
-using RasenganData = OrbSatelliteData;  // its name in the game
+using RasenganData = OrbSatelliteData;  // old name
 
 class ConfigMgr : public IMgr {
  public:

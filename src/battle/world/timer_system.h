@@ -38,7 +38,7 @@ class TimerSystem : public ISystem {
   void CallDestroy() override;
 
  private:
-  struct DelayedAction {  // in the game: DelayToTrigger
+  struct DelayedAction {  // old name: DelayToTrigger
     uint64_t token;
     FP delay, passed;                    // s
     std::optional<Handler<FP>> handler;  // empty: `action` is called

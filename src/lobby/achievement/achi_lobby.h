@@ -10,7 +10,7 @@ class AchievementBoard : public Component {  // the notice board with the achiev
   void UpdateAchiShow();
   ChildArray<SpriteRenderer> ShowSprite{this, "ShowSprite", 3};
 };
-using Achi_Lobby_gonggaopai = AchievementBoard;  // its name in the game
+using Achi_Lobby_gonggaopai = AchievementBoard;  // old name
 
 class TrophyStand : public Component {  // the stand with the highest trophy and the honour
   void Awake() override;
@@ -19,4 +19,4 @@ class TrophyStand : public Component {  // the stand with the highest trophy and
   Child<Node> jiangbeiParent{this, "jiangbeiParent"};  // the parent of the trophy's model
   Child<TextMesh> textHonorValue{this, "textHonorValue"};
 };
-using Achi_Lobby_jiangbei = TrophyStand;  // its name in the game
+using Achi_Lobby_jiangbei = TrophyStand;  // old name

@@ -91,7 +91,7 @@ struct Achievement_AwardItem : Component {  // an award in the list
   }
 };
 
-// in the game: AwardAchie_Panel
+// old name: AwardAchie_Panel
 class HonourAwardsPanel : public CPanelBase {  // the list of all awards
   Child<ScrollRect> list{this, "list"};
   Child<LayoutGroup> content{this, "list/content"};
@@ -208,7 +208,7 @@ void Achievement_Panel::OnFill() {
 
 // --- one achievement
 
-// in the game: DesPanelAchie_Panel
+// old name: DesPanelAchie_Panel
 class AchievementDetailsPanel : public CPanelBase {  // the details, from which the player claims the achievement
   Child<Text> ParticularsName{this, "ParticularsName"};
   Child<Text> TimeIsValue{this, "TimeIsValue"};                            // when it was claimed, or else its condition
@@ -254,7 +254,7 @@ void AchievementDetailsPanel::OnFill() {
   }
 }
 
-// in the game: ActivateAchie_Panel
+// old name: ActivateAchie_Panel
 class ClaimedRewardPanel : public CPanelBase {  // the reward of an achievement that was just claimed
   Child<Image> Icon{this, "Icon"};
   Child<RewardCells> PropTransform{this, "PropTransform"};

@@ -38,7 +38,7 @@ struct AchievementPanel_Item : Component {  // an achievement in the list
   Child<Node> ShowImage{this, "ShowImage", "展示中"};  // "in the showcase"
 };
 
-// in the game: ShowAchie_Panel
+// old name: ShowAchie_Panel
 class ShowcasePanel : public CPanelBase {
   Child<Node> ShowPage{this, "ShowPage"}, ChangePage{this, "ChangePage"};
   ChildArray<ShowcaseSlot> ShowItems{this, "ShowPage/ShowItems/item", Achievement_Module::showcaseSize};

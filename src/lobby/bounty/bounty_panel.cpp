@@ -19,7 +19,7 @@ namespace {
 using enum TaskStateType;
 using Target = NpcRewardTaskTargetInfo;
 
-// in the game: NpcRewardTask_Item
+// old name: NpcRewardTask_Item
 struct BountyCard : Component {
   Child<CButtonVok> button{this};
   Child<Node> m_redNode{this, "m_redNode"};            // the reward can be claimed
@@ -90,7 +90,7 @@ struct TargetItem : Component {  // a goal with an item's icon
   }
 };
 
-// in the game: NpcRewardTask_Panel
+// old name: NpcRewardTask_Panel
 class BountyBoardPanel : public CPanelBase {
   ChildArray<BountyCard> m_tasks{this, "m_tasks/task", NpcRewardTask_Module::slotCount};
   Child<Rectangle> m_selectorImage{this, "m_selectorImage"};  // the frame of the selected card

@@ -27,7 +27,7 @@ class FirstHeroRunner : public Component {
   bool posInOrigin = true;      // he stands at his own place, or runs there
   bool isMoving = false;
 };
-using RoleInitMoveCtrl = FirstHeroRunner;  // its name in the game
+using RoleInitMoveCtrl = FirstHeroRunner;  // old name
 
 class FirstHeroScene : public Component {
  public:
@@ -45,4 +45,4 @@ class FirstHeroScene : public Component {
   FirstHeroRunner& Kaka() const { return GetNode().Child("modelParent_KAKA").Require<FirstHeroRunner>(); }
   int LoadedCnt = 0;  // heroes whose models have loaded
 };
-using SelectInitRoleMgr = FirstHeroScene;  // its name in the game
+using SelectInitRoleMgr = FirstHeroScene;  // old name

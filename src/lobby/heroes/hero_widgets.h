@@ -34,7 +34,7 @@ class HeroListEntry : public Component {  // a hero in the list
   Child<Node> selectHighlight{this, "Frame/selectHighlight"};
   Child<Text> name{this, "Frame/Name"};
 };
-using RoleSelectData = HeroListEntry;  // its name in the game
+using RoleSelectData = HeroListEntry;  // old name
 
 class HeroStars : public Component {
  public:

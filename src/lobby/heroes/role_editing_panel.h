@@ -61,7 +61,7 @@ class AwakeningSkillCell : public Component {  // a skill that awakes with the s
   Child<Image> skillIcon{this, "SkillIcon"};
   Child<Node> lockIcon{this, "Locked"};
 };
-using AwakenGridData = AwakeningSkillCell;  // its name in the game
+using AwakenGridData = AwakeningSkillCell;  // old name
 
 class RoleEditing_Panel : public HeroPanel {
  public:

@@ -28,4 +28,4 @@ class PeopleArrows : public Component {
   Weak<NPCView> m_CurNPCView;  // the person to whom the arrow points
   State m_CurState = None;
 };
-using NPCTips = PeopleArrows;  // its name in the game
+using NPCTips = PeopleArrows;  // old name

@@ -72,7 +72,7 @@ void Relation_Panel::ShowNextPerson(Records<TChangeItem>& people) {
   bar->GetNode().SetActive(bool(change));
 }
 
-// in the game: NpcKnow_Panel
+// old name: NpcKnow_Panel
 class NewAcquaintancePanel : public Relation_Panel {
  public:
   NewAcquaintancePanel() : Relation_Panel(PanelType::WindowID_NpcKnowPanel) {}
@@ -93,7 +93,7 @@ class NewAcquaintancePanel : public Relation_Panel {
   }
 };
 
-// in the game: NpcFavorUp_Panel
+// old name: NpcFavorUp_Panel
 class FavourRisePanel : public Relation_Panel {
  public:
   FavourRisePanel() : Relation_Panel(PanelType::WindowID_NpcFavorUpPanel) {}

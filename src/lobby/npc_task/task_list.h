@@ -18,7 +18,7 @@ struct TaskGoalLine : Component {  // a goal, such as "(2/5)"
 
   void Show(const TSimpleDesire& desire);
 };
-using NPCTask_DescItem = TaskGoalLine;  // its name in the game
+using NPCTask_DescItem = TaskGoalLine;  // old name
 
 struct TaskLine : Component {  // a task in the list
   Child<CButtonVok> BtnSelf{this};
@@ -29,7 +29,7 @@ struct TaskLine : Component {  // a task in the list
 
   void Show(const TUserTaskInfo& task);
 };
-using NPCTask_SummaryItem = TaskLine;  // its name in the game
+using NPCTask_SummaryItem = TaskLine;  // old name
 
 struct TaskAwardCell : Component {  // an item that the player will get for the task
   Child<Image> ImgBg{this, "ImgBg"}, ImgItem{this, "ImgItem"};
@@ -37,7 +37,7 @@ struct TaskAwardCell : Component {  // an item that the player will get for the 
 
   void Show(const TItemInfo& award);
 };
-using NPCTask_AwardItem = TaskAwardCell;  // its name in the game
+using NPCTask_AwardItem = TaskAwardCell;  // old name
 
 class TaskDetailsPanel : public Component {
  public:
@@ -52,7 +52,7 @@ class TaskDetailsPanel : public Component {
   ChildList<TaskAwardCell> awards{this, "TransItemRoot/award"};
   Child<CButtonVok> BtnClose{this, "BtnClose", "关闭"}, BtnOperate{this, "BtnOperate"};  // BtnOperate does nothing
 };
-using NPCTask_DetailPanel = TaskDetailsPanel;  // its name in the game
+using NPCTask_DetailPanel = TaskDetailsPanel;  // old name
 
 class TaskListPanel : public Component {
  public:
@@ -72,4 +72,4 @@ class TaskListPanel : public Component {
   int detailTaskId = 0;          // the task with the details; 0: none
   std::ptrdiff_t taskCount = 0;  // tasks in progress, at the last count
 };
-using NPCTask_SummaryPanel = TaskListPanel;  // its name in the game
+using NPCTask_SummaryPanel = TaskListPanel;  // old name

@@ -40,7 +40,7 @@ struct Friend_Invite_Item : Component {
   }
 };
 
-// in the game: Friend_Invite_Panel
+// old name: Friend_Invite_Panel
 class SideBarPanel : public CPanelBase {
   Child<Node> Obj_Evocation{this, "Obj_Evocation"};  // the buttons that unfold the lists
 

@@ -22,6 +22,6 @@ class HarvestFlight : public Component {
   double bounceTimeLeft = 0.8;                                // s
   float flightTime = 0;  // s, but each rendered frame counts as a logic frame of 66 ms
 };
-using CGameObjFoodFarmItem = HarvestFlight;  // its name in the game
+using CGameObjFoodFarmItem = HarvestFlight;  // old name
 
 void PlayFlyToWarehouse(Vector3 from, int item, int pieces);  // at most 30 pieces are in the air at once

@@ -21,7 +21,7 @@ class FarmLandView : public UsableObjectView {  // the land
                                 {this, "child/huafei"},  {this, "child/canunlock"}, {this, "child/unlock"}};
   int shownSeconds = 0;  // the time to the next stage in the name that the player sees
 };
-using CLobbyObjView50100 = FarmLandView;  // its name in the game
+using CLobbyObjView50100 = FarmLandView;  // old name
 
 class FarmCropView : public ObjectView {  // the crop on the land
  public:
@@ -33,4 +33,4 @@ class FarmCropView : public ObjectView {  // the crop on the land
   Child<Node> view{this, "child/view"};
   ChildArray<SpriteRenderer> icons{this, "child/view/icon", 6};
 };
-using CLobbyObjView50150 = FarmCropView;  // its name in the game
+using CLobbyObjView50150 = FarmCropView;  // old name

@@ -13,14 +13,14 @@ class TownFixtureView : public UsableObjectView {
  protected:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
-using CLobbyObjViewBase = TownFixtureView;  // its name in the game
+using CLobbyObjViewBase = TownFixtureView;  // old name
 
 class FeedStoreView : public TownFixtureView {  // the feed store. Its name tells how much fodder there is
  public:
   void SetNameShow(bool isShown) override;
   std::string GetShowName() const override;
 };
-using CLobbyObjView50014 = FeedStoreView;  // its name in the game
+using CLobbyObjView50014 = FeedStoreView;  // old name
 
 class DailyAwardChestView : public UsableObjectView {  // the box with the daily award
  public:
@@ -31,4 +31,4 @@ class DailyAwardChestView : public UsableObjectView {  // the box with the daily
  private:
   Child<Animator> animation{this, "box"};
 };
-using CLobbyObjView50250 = DailyAwardChestView;  // its name in the game
+using CLobbyObjView50250 = DailyAwardChestView;  // old name

@@ -30,7 +30,7 @@ class MerchantShelfView : public UsableObjectView {  // a shelf
   int shownItem = 0;      // the item that lies on the shelf; 0: none
   int saleToConfirm = 0;  // the offer that the next press buys; 0: the next press asks first
 };
-using CLobbyObjViewDiQi = MerchantShelfView;  // its name in the game
+using CLobbyObjViewDiQi = MerchantShelfView;  // old name
 
 class TownMerchantView : public NPCView {  // the merchant. He sells new goods for his shelves
  public:
@@ -44,4 +44,4 @@ class TownMerchantView : public NPCView {  // the merchant. He sells new goods f
   // The price of new goods that the player sees: the next press pays it. Empty: the next press shows the price first.
   std::optional<TownContext::Store::Refresh> shownPrice;
 };
-using NPCView2005 = TownMerchantView;  // its name in the game
+using NPCView2005 = TownMerchantView;  // old name

@@ -40,7 +40,7 @@ class PersonNameLabel : public ObjectNameLabel {  // a person's name, level and 
  private:
   Child<FavourBar> bar{this};
 };
-using CRoomObjNpcView = PersonNameLabel;  // its name in the game
+using CRoomObjNpcView = PersonNameLabel;  // old name
 
 class SpeechBubble : public ObjectTipsLabel {  // a speech bubble. A long line scrolls through it
  public:
@@ -51,4 +51,4 @@ class SpeechBubble : public ObjectTipsLabel {  // a speech bubble. A long line s
   void LateUpdate() override;
   bool isScrolling = false;
 };
-using CRoomNpcEventTips = SpeechBubble;  // its name in the game
+using CRoomNpcEventTips = SpeechBubble;  // old name

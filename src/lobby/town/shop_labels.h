@@ -19,7 +19,7 @@ class WeaponOfferLabel : public ObjectLabel {  // the values and the price of a 
       Text_Crit{this, "rect/Text_Crit"}, Text_Offset{this, "rect/Text_Offset"}, Text_Price{this, "rect/Text_Price"};
   Child<Node> GoldIcon{this, "rect/GoldIcon"};
 };
-using CLobbyObjEventWeaponInfo = WeaponOfferLabel;  // its name in the game
+using CLobbyObjEventWeaponInfo = WeaponOfferLabel;  // old name
 
 // The label for everything but weapons. For a weapon, it hides and shows `weaponLabel` in its place.
 class ShopOfferLabel : public ObjectLabel {
@@ -41,4 +41,4 @@ class ShopOfferLabel : public ObjectLabel {
       Text_03{this, "Tips01/Description/Text_03"};
   Weak<WeaponOfferLabel> WeaponTips;
 };
-using CLobbyObjEventNPCTips = ShopOfferLabel;  // its name in the game
+using CLobbyObjEventNPCTips = ShopOfferLabel;  // old name

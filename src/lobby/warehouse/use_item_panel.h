@@ -9,7 +9,7 @@ struct UseItemLine : Component {  // an item in the list
   Child<Image> Image_Icon{this, "Image_Icon"}, QualityFrame{this, "QualityFrame"}, Masking{this, "Masking"};
   Child<Text> Text_Name{this, "Text_Name"}, Text_Num{this, "Text_Num"};
 };
-using UseItem = UseItemLine;  // its name in the game
+using UseItem = UseItemLine;  // old name
 
 class UseItem_Panel : public CPanelBase {
   void OnInitialize() override;

@@ -162,7 +162,7 @@ struct LMEvent_PreloadBullets : EventKey<EventId::L2M_PreloadBullets> { std::vec
 struct LMEvent_UnUseBullets : EventKey<EventId::L2M_UnUseBullets> { std::vector<int> BulletIDs; };
 struct LMEvent_BulletHitDelay : EventKey<EventId::L2M_BulletHitDelay> { Ref<BaseEntityView> View; };
 struct LMEvent_WardenShieldHit : EventKey<EventId::L2M_Boss150007Shield> { Ref<BaseEntityView> View; };
-using LMEvent_Boss150007Shield = LMEvent_WardenShieldHit;  // its name in the game
+using LMEvent_Boss150007Shield = LMEvent_WardenShieldHit;  // old name
 struct LMEvent_StartInvisible : EventKey<EventId::L2M_StartInvisible> { Ref<EntityView> View; };
 struct LMEvent_ResumeVisible : EventKey<EventId::L2M_ResumeVisible> { Ref<EntityView> View; };
 struct LMEvent_SyncPos : EventKey<EventId::L2M_SyncPos> { Ref<BaseEntityView> View; };

@@ -36,7 +36,7 @@ class StickingBulletView : public BulletBaseView {  // its part RootHide is only
   void OnAttachToEntity() override;
   Child<Node> RootHide{this, "RootHide"};
 };
-using BulletView2000000 = StickingBulletView;  // its name in the game
+using BulletView2000000 = StickingBulletView;  // old name
 
 class StickyTimeBombView : public StickingBulletView {  // a bomb that sticks to an entity, and smokes until it explodes
  public:
@@ -45,7 +45,7 @@ class StickyTimeBombView : public StickingBulletView {  // a bomb that sticks to
  private:
   Weak<PoolLease> ReadyEffect;  // the smoke
 };
-using BulletView1010014 = StickyTimeBombView;  // its name in the game
+using BulletView1010014 = StickyTimeBombView;  // old name
 
 // --- views that follow their bullet in another way
 
@@ -57,22 +57,22 @@ class ReturningShotView : public BulletBaseView {
     RotFac = 1;
   }
 };
-using BulletView2000328 = ReturningShotView;  // its name in the game
+using BulletView2000328 = ReturningShotView;  // old name
 
 class ThrownBladeView : public BulletBaseView {  // a thrown blade that spins
   void Fly(const EntityViewState& state) override;
 };
-using BulletViewMoveFac = ThrownBladeView;  // its name in the game
+using BulletViewMoveFac = ThrownBladeView;  // old name
 
 class HeroRingView : public BulletBaseView {  // a ring around a hero, exactly at the place of its bullet
   void Fly(const EntityViewState& state) override;
 };
-using BulletViewSyncFac = HeroRingView;  // its name in the game
+using BulletViewSyncFac = HeroRingView;  // old name
 
 class TumblingBombView : public BulletBaseView {  // a bomb that tumbles during its flight
   void Fly(const EntityViewState& state) override;
 };
-using BulletView11000201 = TumblingBombView;  // its name in the game
+using BulletView11000201 = TumblingBombView;  // old name
 
 // One of two balls that circle around a bigger one. While the view isn't at the height of its bullet, it circles around
 // HostPos instead, a point beside the view. These views don't return to a pool.
@@ -84,6 +84,6 @@ class OrbSatelliteView : public BaseEntityView {
   void Update() override;
   Child<Node> child{this, "child"}, HostPos{this, "HostPos"};
 };
-using BulletSplitView = OrbSatelliteView;  // its name in the game
+using BulletSplitView = OrbSatelliteView;  // old name
 
 void RegisterLaserViews();  // laser_views.cpp

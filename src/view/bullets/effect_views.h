@@ -34,7 +34,7 @@ class DropSprayView : public EffectView {
  private:
   Child<ParticleSystem> spray{this, "spray"};
 };
-using EffectView4000164 = DropSprayView;  // its name in the game
+using EffectView4000164 = DropSprayView;  // old name
 
 class EffectViewLinkLine : public EffectView {  // a line between two targets, such as a flash of lightning
  public:

@@ -48,7 +48,7 @@ class LaserSegmentView : public BulletBaseView {
   float timePast = 0;                          // s, in this half of the pulse, or since the beam began to end
   bool IsAdding = false;                       // the pulse gets thicker
 };
-using BulletSubLaserView = LaserSegmentView;  // its name in the game
+using BulletSubLaserView = LaserSegmentView;  // old name
 
 class GrowingLaserView : public LaserSegmentView {  // grows to its length in 0.02 s, and stays where it began
  public:

@@ -46,4 +46,4 @@ class WardenShieldView : public EntityCompView {
   void Awake() override { hitEff->GetNode().SetActive(false); }
   Child<ParticleSystem> hitEff{this, "hitEff"};  // the flash
 };
-using EntityCompView15000705 = WardenShieldView;  // its name in the game
+using EntityCompView15000705 = WardenShieldView;  // old name

@@ -16,7 +16,7 @@ class ObjectNameLabel : public ObjectLabel {
   Child<Image> Image_BG{this, "Image_BG"};
   Child<Text> Text_Name{this, "Text_Name"};
 };
-using CRoomObjEventName = ObjectNameLabel;  // its name in the game
+using CRoomObjEventName = ObjectNameLabel;  // old name
 
 class ObjectTipsLabel : public ObjectLabel {
  public:
@@ -30,7 +30,7 @@ class ObjectTipsLabel : public ObjectLabel {
   Child<Node> Image_Gold{this, "Image_Gold"};  // the coin beside the price, which battles don't show
   Child<Text> Text_GoldNum{this, "Text_GoldNum"};
 };
-using CRoomObjEventTips = ObjectTipsLabel;  // its name in the game
+using CRoomObjEventTips = ObjectTipsLabel;  // old name
 
 class OfferPictureLabel : public ObjectLabel {
  public:
@@ -40,4 +40,4 @@ class OfferPictureLabel : public ObjectLabel {
  private:
   Child<Image> Image_BG{this, "Image_BG"}, Image_Icon{this, "Image_Icon"};
 };
-using CRoomObjEventPreview = OfferPictureLabel;  // its name in the game
+using CRoomObjEventPreview = OfferPictureLabel;  // old name

@@ -17,17 +17,17 @@ class RoomDoorView : public ObjectView {  // one cell wide
   Child<Node> OpenParent{this, "OpenParent"}, CloseParent{this, "CloseParent"};
   Child<Node> ObjOpen{this, "OpenParent/ObjOpen"}, ObjClose{this, "CloseParent/ObjClose"};
 };
-using CRoomObjGoodView10500 = RoomDoorView;  // its name in the game
+using CRoomObjGoodView10500 = RoomDoorView;  // old name
 class WideDoorAlongXView : public RoomDoorView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-using CRoomObjGoodView10502 = WideDoorAlongXView;  // its name in the game
+using CRoomObjGoodView10502 = WideDoorAlongXView;  // old name
 class WideDoorAlongZView : public RoomDoorView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-using CRoomObjGoodView10503 = WideDoorAlongZView;  // its name in the game
+using CRoomObjGoodView10503 = WideDoorAlongZView;  // old name
 
 class FloorSpikesView : public ObjectView {
  public:
@@ -37,8 +37,8 @@ class FloorSpikesView : public ObjectView {
  private:
   Child<Node> TrapObj{this, "child/Trap"};  // visible while the spikes are out
 };
-using CRoomObjGoodView10400 = FloorSpikesView;  // its name in the game
+using CRoomObjGoodView10400 = FloorSpikesView;  // old name
 class MudPatchView : public BaseEntityView {
   Child<Node> TrapObj{this, "child/Trap"};  // always visible
 };
-using CRoomObjGoodView10406 = MudPatchView;  // its name in the game
+using CRoomObjGoodView10406 = MudPatchView;  // old name

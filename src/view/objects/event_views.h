@@ -18,7 +18,7 @@ class RoomMerchantView : public UsableObjectView {
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
-using CRoomObjGoodView10700 = RoomMerchantView;  // its name in the game
+using CRoomObjGoodView10700 = RoomMerchantView;  // old name
 
 // Events that answer the first press with their tips. These disappear when the hero leaves, or when the event's name is
 // shown again.
@@ -37,7 +37,7 @@ class BoothSaleView : public RoomEventView {
  private:
   bool OnPlayerOprate(const LMEvent_OnPlalyerOprate& press) override;
 };
-using CRoomObjGoodView10701 = BoothSaleView;  // its name in the game
+using CRoomObjGoodView10701 = BoothSaleView;  // old name
 
 class RandomEventView : public RoomEventView {  // the tips have the price
  public:
@@ -65,7 +65,7 @@ class RandomEventView : public RoomEventView {  // the tips have the price
   Weak<ClipPlayer> animation;                 // of the model
   Weak<Node> effect;                          // part of the model, which is visible while it gives something
 };
-using CRoomObjGoodView10703 = RandomEventView;  // its name in the game
+using CRoomObjGoodView10703 = RandomEventView;  // old name
 
 class MonsterChallengeView : public RoomEventView {
  public:
@@ -76,4 +76,4 @@ class MonsterChallengeView : public RoomEventView {
  private:
   std::string sName, sTips;
 };
-using CRoomObjGoodView10705 = MonsterChallengeView;  // its name in the game
+using CRoomObjGoodView10705 = MonsterChallengeView;  // old name

@@ -18,7 +18,7 @@ class ThemeHazardView : public BaseEntityView {
   void Update() override;
 
  private:
-  struct RunningEffect {  // in the game: PlayEffectData
+  struct RunningEffect {  // old name: PlayEffectData
     Weak<Node> node;
     float timeLeft;  // s of the battle, so that a warning doesn't end in a pause, before its danger comes
   };
@@ -26,7 +26,7 @@ class ThemeHazardView : public BaseEntityView {
   std::vector<RunningEffect> runningEffects;  // those that end by themselves. The first one ends next
   BattleStopwatch watch;
 };
-using MechanismEntityView = ThemeHazardView;  // its name in the game
+using MechanismEntityView = ThemeHazardView;  // old name
 
 class BurningTileView : public ThemeHazardView {  // a tile whose effect appears 0.1 s after the tile
   void Awake() override { EffObj->SetActive(false); }
@@ -34,4 +34,4 @@ class BurningTileView : public ThemeHazardView {  // a tile whose effect appears
   void OnDisable() override;
   Child<Node> EffObj{this, "EffObj"};
 };
-using MechanismEarthCoreView = BurningTileView;  // its name in the game
+using MechanismEarthCoreView = BurningTileView;  // old name

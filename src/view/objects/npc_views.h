@@ -34,7 +34,7 @@ class TownspersonView : public UsableObjectView {
   int price = ObjectTipsLabel::noPrice;
   Weak<OfferPictureLabel> RewardPreview;
 };
-using CRoomObjGoodView10721 = TownspersonView;  // its name in the game
+using CRoomObjGoodView10721 = TownspersonView;  // old name
 
 class RewardBoxView : public UsableObjectView {
  public:
@@ -46,7 +46,7 @@ class RewardBoxView : public UsableObjectView {
   Child<Node> meshparent{this, "meshparent"};
   Weak<Animator> Animat;
 };
-using CRoomObjGoodView10800 = RewardBoxView;  // its name in the game
+using CRoomObjGoodView10800 = RewardBoxView;  // old name
 
 class PrisonerCageView : public UsableObjectView {  // disappears 1 s after the cage was opened
  public:
@@ -61,4 +61,4 @@ class PrisonerCageView : public UsableObjectView {  // disappears 1 s after the 
   Child<Node> effectparent{this, "effectparent"}, meshparent{this, "meshparent"};
   int question = 0;  // the id of the window that asks him, for App_Panel::RemoveQuestion()
 };
-using CRoomObjGoodView10900 = PrisonerCageView;  // its name in the game
+using CRoomObjGoodView10900 = PrisonerCageView;  // old name

@@ -34,7 +34,7 @@ class UsableObjectView : public ObjectView {
  private:
   Child<Node> child{this, "child"};
 };
-using CPlayerOprateViewBase = UsableObjectView;  // its name in the game
+using CPlayerOprateViewBase = UsableObjectView;  // old name
 
 class NextMapPortalView : public UsableObjectView {};
-using CRoomObjGoodView10501 = NextMapPortalView;  // its name in the game
+using CRoomObjGoodView10501 = NextMapPortalView;  // old name

@@ -27,7 +27,7 @@ class ItemPickupLabel : public ObjectLabel {
       energyValue{this, "child/WeaponInfoPanel/energyValue"}, critValue{this, "child/WeaponInfoPanel/critValue"},
       offsetValue{this, "child/WeaponInfoPanel/offsetValue"}, partDesc{this, "child/WeaponPartInfoPanel/partDesc"};
 };
-using CGameObjItemName = ItemPickupLabel;  // its name in the game
+using CGameObjItemName = ItemPickupLabel;  // old name
 
 class SkillPickupLabel : public ObjectLabel {
  public:
@@ -38,7 +38,7 @@ class SkillPickupLabel : public ObjectLabel {
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"}, Text_Des{this, "child/Text_Des"};
 };
-using CGameObjSkillName = SkillPickupLabel;  // its name in the game
+using CGameObjSkillName = SkillPickupLabel;  // old name
 
 class BoxPickupLabel : public ObjectLabel {
  public:
@@ -49,4 +49,4 @@ class BoxPickupLabel : public ObjectLabel {
   Child<Image> Image_BG{this, "child/Image_BG"};
   Child<Text> Text_Name{this, "child/Text_Name"};
 };
-using CGameObjBoxName = BoxPickupLabel;  // its name in the game
+using CGameObjBoxName = BoxPickupLabel;  // old name

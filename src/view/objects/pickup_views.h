@@ -12,7 +12,7 @@ class PickupBaseView : public ObjectView {  // gold, experience and energy
  protected:
   void Update() override;
 };
-using CGameObjFoodBaseView = PickupBaseView;  // its name in the game
+using CGameObjFoodBaseView = PickupBaseView;  // old name
 
 // Pickups that a hero takes with his button.
 class InteractivePickupView : public PickupBaseView {
@@ -51,7 +51,7 @@ class ItemPickupView : public InteractivePickupView {
  private:
   ChildArray<Node> QualityEffList{this, "effectparent/quality", 5};  // a glow for each quality
 };
-using CGameObjFoodView4001 = ItemPickupView;  // its name in the game
+using CGameObjFoodView4001 = ItemPickupView;  // old name
 
 class WeaponPickupView : public ItemPickupView {  // the weapon bobs up and down
  public:
@@ -66,7 +66,7 @@ class WeaponPickupView : public ItemPickupView {  // the weapon bobs up and down
   float highest = 0, lowest = 0;  // the limits of the model's height (z, since its parent lies on its back)
   bool isRising = false;
 };
-using CGameObjFoodView4002 = WeaponPickupView;  // its name in the game
+using CGameObjFoodView4002 = WeaponPickupView;  // old name
 
 class SkillPickupView : public InteractivePickupView {
  public:
@@ -75,7 +75,7 @@ class SkillPickupView : public InteractivePickupView {
  private:
   Child<SpriteRenderer> sprite{this, "meshparent/sprite"};
 };
-using CGameObjFoodView6001 = SkillPickupView;  // its name in the game
+using CGameObjFoodView6001 = SkillPickupView;  // old name
 
 class BoxPickupView : public InteractivePickupView {
  public:
@@ -86,10 +86,10 @@ class BoxPickupView : public InteractivePickupView {
   Child<Node> meshparent{this, "meshparent"};
   Weak<Animator> Animat;
 };
-using CGameObjFoodView7001 = BoxPickupView;  // its name in the game
+using CGameObjFoodView7001 = BoxPickupView;  // old name
 
 class SpellTrailView : public BaseEntityView {  // a piece of the trail that a spell leaves
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-using CSkillGoodsView1077 = SpellTrailView;  // its name in the game
+using CSkillGoodsView1077 = SpellTrailView;  // old name

@@ -16,17 +16,17 @@ class WallBlockView : public BaseEntityView {
   Child<Node> child{this, "child"};
   Child<MeshRenderer> box{this, "child/box"};
 };
-using CRoomObjGoodView10000 = WallBlockView;  // its name in the game
+using CRoomObjGoodView10000 = WallBlockView;  // old name
 class WallAlongZView : public WallBlockView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-using CRoomObjGoodView10001 = WallAlongZView;  // its name in the game
+using CRoomObjGoodView10001 = WallAlongZView;  // old name
 class WallAlongXView : public WallBlockView {
  public:
   void BindView(Ref<BaseEntity> entity) override;
 };
-using CRoomObjGoodView10002 = WallAlongXView;  // its name in the game
+using CRoomObjGoodView10002 = WallAlongXView;  // old name
 
 class RockObstacleView : public BaseEntityView {
  public:
@@ -35,7 +35,7 @@ class RockObstacleView : public BaseEntityView {
  private:
   Child<MeshRenderer> box{this, "child/box"};
 };
-using CRoomObjGoodView10200 = RockObstacleView;  // its name in the game
+using CRoomObjGoodView10200 = RockObstacleView;  // old name
 
 class BreakableBoxView : public BaseEntityView {
  public:
@@ -47,12 +47,12 @@ class BreakableBoxView : public BaseEntityView {
  private:
   Child<MeshRenderer> box{this, "child/box"};
 };
-using CRoomObjGoodView10300 = BreakableBoxView;  // its name in the game
+using CRoomObjGoodView10300 = BreakableBoxView;  // old name
 // A box that only one theme has. Its template has the right picture already.
 class ThemedBoxView : public BreakableBoxView {
   void SetPicture() override {}
 };
-using CRoomObjGoodView13011 = ThemedBoxView;  // its name in the game
+using CRoomObjGoodView13011 = ThemedBoxView;  // old name
 
 class FloorTileView : public BaseEntityView {  // has no entity in the battle
  public:
@@ -61,7 +61,7 @@ class FloorTileView : public BaseEntityView {  // has no entity in the battle
  private:
   Child<SpriteRenderer> good{this, "child/good"};
 };
-using CRoomObjGoodView10100 = FloorTileView;  // its name in the game
+using CRoomObjGoodView10100 = FloorTileView;  // old name
 
 class LiquidCellView : public BaseEntityView {
  public:
@@ -70,9 +70,9 @@ class LiquidCellView : public BaseEntityView {
  private:
   Child<SpriteRenderer> good{this, "child/good"};
 };
-using CRoomObjGoodView10600 = LiquidCellView;  // its name in the game
+using CRoomObjGoodView10600 = LiquidCellView;  // old name
 
 class SalesBoothView : public BaseEntityView {};
-using CRoomObjGoodView10702 = SalesBoothView;  // its name in the game
+using CRoomObjGoodView10702 = SalesBoothView;  // old name
 class TrapOrnamentView : public BaseEntityView {};
-using CRoomObjGoodView10405 = TrapOrnamentView;  // its name in the game
+using CRoomObjGoodView10405 = TrapOrnamentView;  // old name

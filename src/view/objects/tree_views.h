@@ -15,7 +15,7 @@ class TreeOrOreLabel : public ObjectLabel {  // the name above a tree or an ore
  private:
   Child<Text> Text_Name{this, "Text_Name"};
 };
-using CRoomObjBreakName = TreeOrOreLabel;  // its name in the game
+using CRoomObjBreakName = TreeOrOreLabel;  // old name
 
 class TreeOrOreView : public ObjectView {
  public:
@@ -31,7 +31,7 @@ class TreeOrOreView : public ObjectView {
   bool OnToolHit(const LMEvent_GoodBreakStateChange& event);
   Child<Animator> shaker{this, "child"};  // of the model
 };
-using CRoomObjGoodViewBreakBase = TreeOrOreView;  // its name in the game
+using CRoomObjGoodViewBreakBase = TreeOrOreView;  // old name
 
 class FellableTreeView : public TreeOrOreView {
  public:
@@ -43,7 +43,7 @@ class FellableTreeView : public TreeOrOreView {
   void SetBroken(bool isBroken);
   Child<Node> ObjTree{this, "child/ObjTree"}, ObjTree_Dead{this, "child/ObjTree_Dead"};
 };
-using CRoomObjGoodView10303 = FellableTreeView;  // its name in the game
+using CRoomObjGoodView10303 = FellableTreeView;  // old name
 
 class MineableOreView : public TreeOrOreView {
  public:
@@ -55,4 +55,4 @@ class MineableOreView : public TreeOrOreView {
   void SetBroken(bool isBroken);
   Child<Node> Obj{this, "child/Obj"}, Obj_Dead{this, "child/Obj_Dead"};
 };
-using CRoomObjGoodView10304 = MineableOreView;  // its name in the game
+using CRoomObjGoodView10304 = MineableOreView;  // old name

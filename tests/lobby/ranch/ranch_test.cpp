@@ -1,4 +1,4 @@
-// The ranch in the town, where the player's animals grow. Names in the game also call it Rangeland or Pasture. Its
+// The ranch in the town, where the player's animals grow. Old names also call it Rangeland or Pasture. Its
 // droppings are "BianBian" or "Shit", and become dung in the warehouse.
 #include "app/lobby/ranch.h"
 

@@ -83,4 +83,4 @@ class PlayOneClip : public AIBehavior_entity {
   const FP share;
   bool isDone = false;
 };
-using AIBehavior_ani = PlayOneClip;  // its name in the game
+using AIBehavior_ani = PlayOneClip;  // old name

@@ -16,7 +16,7 @@ class WalkByCells : public MonsterPattern {
   void Initialize() override;
   void Terminate() override;
   // Walks for a frame. Without a path, it first searches one. searchIfNoPath false: it walks straight at the goal.
-  void WalkTowards(TSVector goal, bool searchIfNoPath = true);  // in the game: Moving
+  void WalkTowards(TSVector goal, bool searchIfNoPath = true);  // old name: Moving
   virtual FP ReachDistance() const { return 0.8_fp; }  // a cell counts as reached within this distance, on each axis
   virtual void OnNoPath(TSVector goal);                // heads straight for the goal
 
@@ -42,7 +42,7 @@ class WalkUpToTarget : public WalkByCells {
   EAIBehaviorState FrameTick(FP deltaTime) override;
   const FP nearDistance;
 };
-using AIBehavior_nearTarget = WalkUpToTarget;  // its name in the game
+using AIBehavior_nearTarget = WalkUpToTarget;  // old name
 
 class WalkToPlace : public WalkByCells {
  public:
@@ -58,4 +58,4 @@ class WalkToPlace : public WalkByCells {
   const FP nearDistance;
   const TSVector place;
 };
-using AIBehavior_FindPathToPosition = WalkToPlace;  // its name in the game
+using AIBehavior_FindPathToPosition = WalkToPlace;  // old name

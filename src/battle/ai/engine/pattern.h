@@ -68,8 +68,8 @@ class MonsterPattern : public AIBehavior_entity {
   // turn in the same run has no time of its own. In a routine:
   //   while (!TurnTowardsTarget()) co_await NextFrame();
   bool TurnTowardsTarget() { return TurnTowards(Target()); }
-  virtual bool TurnTowards(::Entity* other);            // in the game: Rotate
-  virtual FP MaxTurnSeconds() const { return 0.8_fp; }  // in the game: maxRotateTime
+  virtual bool TurnTowards(::Entity* other);            // old name: Rotate
+  virtual FP MaxTurnSeconds() const { return 0.8_fp; }  // old name: maxRotateTime
 
   // --- changes to the monster. They last until the run ends
   void StartWalk();                // see "walking" below. Does nothing while it walks already
@@ -113,7 +113,7 @@ class MonsterPattern : public AIBehavior_entity {
   bool IsAhead(const LogicGo& body) const;
   // With a _moveDirection, the monster walks there, whatever it faces, and the length of _moveDirection is the factor
   // of its speed. Without one, it walks the way it faces.
-  JoyData stick;  // in the game: m_MoveData
+  JoyData stick;  // old name: m_MoveData
 
   void Land();                         // on the nearest free cell
   void TeleportTo(TSVector position);  // the player sees it jump there. After SetPosition() it would glide
@@ -157,7 +157,7 @@ class MonsterPattern : public AIBehavior_entity {
   FP runStartTime;                 // s, of the world
   int runNumber = 0;               // changes when a run begins, and when one is cut short
 };
-using AIBehavior_move = MonsterPattern;  // its name in the game
+using AIBehavior_move = MonsterPattern;  // old name
 
 // A pattern that is written as a routine. The pattern succeeds when the routine has ended. Each run begins a new
 // routine. If a run is cut short, its routine never goes on.

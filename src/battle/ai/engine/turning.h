@@ -20,7 +20,7 @@ class TurnOnceToTarget : public TurnOnce {  // to where the target stands at the
  private:
   void Initialize() override { TurnTo(Target()); }
 };
-using AIBehavior_rotateToEntity = TurnOnceToTarget;  // its name in the game
+using AIBehavior_rotateToEntity = TurnOnceToTarget;  // old name
 
 // Keeps the entity turned to its target for some seconds, or until it has no target.
 class AimAtTarget : public MonsterPattern {
@@ -35,7 +35,7 @@ class AimAtTarget : public MonsterPattern {
   const FP seconds;
   FP secondsSoFar;
 };
-using AIBehavior_aim = AimAtTarget;  // its name in the game
+using AIBehavior_aim = AimAtTarget;  // old name
 
 // The same, but its time also goes on while all monsters have to stand still, as when a boss is introduced.
 class KeepTurnedToTarget : public AIBehavior_entity {
@@ -50,4 +50,4 @@ class KeepTurnedToTarget : public AIBehavior_entity {
   const FP seconds;
   FP endTime;  // s, of the world
 };
-using AIBehavior_keepRotateToEntity = KeepTurnedToTarget;  // its name in the game
+using AIBehavior_keepRotateToEntity = KeepTurnedToTarget;  // old name

@@ -15,7 +15,7 @@ class RunStraightAtTarget : public MonsterPattern {
  private:
   bool HeadForTarget();  // false: there is no target
 };
-using AIBehavior_move100106 = RunStraightAtTarget;  // its name in the game
+using AIBehavior_move100106 = RunStraightAtTarget;  // old name
 
 // Walks towards its target or away from it, at its own speed. Then it sprints the way it faces.
 class WalkThenSprint : public MonsterRoutine {
@@ -44,7 +44,7 @@ struct LongWalkThenSprint : WalkThenSprint {  // walks for 1.5 s, and sprints fo
   explicit LongWalkThenSprint(::Entity& entity)
       : WalkThenSprint(entity, {.sprintStart = 1.5_fp, .sprintEnd = 2, .sprintSpeed = 5, .walkStickLength = 0.1_fp}) {}
 };
-using AIBehavior_move5049 = LongWalkThenSprint;  // its name in the game
+using AIBehavior_move5049 = LongWalkThenSprint;  // old name
 
 struct ShortWalkThenSprint : WalkThenSprint {  // walks for half a second, and sprints for 2.5 s
   explicit ShortWalkThenSprint(::Entity& entity)
@@ -52,7 +52,7 @@ struct ShortWalkThenSprint : WalkThenSprint {  // walks for half a second, and s
             entity,
             {.sprintStart = 0.5_fp, .sprintEnd = 3, .sprintSpeed = 2, .walkStickLength = 2, .walkClip = "Run"}) {}
 };
-using AIBehavior_move10510501 = ShortWalkThenSprint;  // its name in the game
+using AIBehavior_move10510501 = ShortWalkThenSprint;  // old name
 
 // The base of the chases. The monster runs after its target from cell to cell, and searches the way again at intervals.
 // Where no way leads, it runs straight at its target.
@@ -90,7 +90,7 @@ class ChaseForTime : public ChaseAroundObstacles {
   const FP duration;  // s, or forEver
   FP startTime;       // s, of the timer system
 };
-using AIBehavior_move1011 = ChaseForTime;  // its name in the game
+using AIBehavior_move1011 = ChaseForTime;  // old name
 
 // Chases its target until it is within 1.5 m.
 class ChaseUntilBesideTarget : public ChaseAroundObstacles {
@@ -106,7 +106,7 @@ class ChaseUntilBesideTarget : public ChaseAroundObstacles {
   void DrawUnusedTime() const;
   const int minMs, maxMs;
 };
-using AIBehavior_move1018 = ChaseUntilBesideTarget;  // its name in the game
+using AIBehavior_move1018 = ChaseUntilBesideTarget;  // old name
 
 struct FastChase {
   FP stopWithin;          // m from the target
@@ -133,7 +133,7 @@ class ChaseEverFaster : public ChaseAroundObstacles {
   bool isResting = false;  // it has arrived
   FP restSecondsLeft;
 };
-using AIBehavior_move1022 = ChaseEverFaster;  // its name in the game
+using AIBehavior_move1022 = ChaseEverFaster;  // old name
 
 // Waits until a target is in scout range, also behind rocks, and then walks up to it.
 class WaitForTargetAndWalkThere : public MonsterPattern {
@@ -150,4 +150,4 @@ class WaitForTargetAndWalkThere : public MonsterPattern {
   const Ref<WalkUpToTarget> walk;
   bool hasFoundTarget = false;
 };
-using AIBehavior_move120003 = WaitForTargetAndWalkThere;  // its name in the game
+using AIBehavior_move120003 = WaitForTargetAndWalkThere;  // old name

@@ -23,10 +23,10 @@ class RushAhead : public MonsterPattern {
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
   virtual FP rushDuration() const { return 1.2_fp; }  // s
-  virtual bool PlaysRunClip() const { return true; }  // false: it plays another clip. In the game: playRunAnim
+  virtual bool PlaysRunClip() const { return true; }  // false: it plays another clip. Old name: playRunAnim
   virtual void SetRushDirection();                    // sets rushDir to the way that the monster faces
   void StartRush();                                   // sets the speed, and calls SetOut() if setsOutAtOnce
-  void SetOut();                                      // starts the walk. In the game: AIMoveStart
+  void SetOut();                                      // starts the walk. Old name: AIMoveStart
   virtual bool CheckEnd();                            // true: the rush is over. IsOver() also looks for walls and rocks
   bool IsOver();                                      // call it once in each frame: it compares positions
   void RushOn();                                      // for a frame
@@ -47,7 +47,7 @@ class RushAhead : public MonsterPattern {
   bool hasHitWall = false;               // the same, and it was in the monster's way
   std::optional<TSVector> lastPosition;  // at the last call of IsOver(). Empty: not called yet in this rush
 };
-using AIBehavior_impact = RushAhead;  // its name in the game
+using AIBehavior_impact = RushAhead;  // old name
 
 // Turns to its target, and then rushes with a bullet in front of the monster, which hurts heroes in the way.
 class RushWithBulletAhead : public RushAhead {
@@ -63,7 +63,7 @@ class RushWithBulletAhead : public RushAhead {
   Ref<BulletBaseEntity> bullet;
   bool hasTurned = false;  // and the bullet is there
 };
-using AIBehavior_move110022 = RushWithBulletAhead;  // its name in the game
+using AIBehavior_move110022 = RushWithBulletAhead;  // old name
 
 struct ThreePointDash {
   FP speed;                // times the monster's own
@@ -100,7 +100,7 @@ class DashAlongThreePoints : public MonsterPattern {
   enum class Phase { BeforeStart, Dash, Rest } phase = Phase::BeforeStart;  // it rests at each point
   FP restStartTime;                                                         // s, of the world
 };
-using AIBehavior_move15000102_Dash = DashAlongThreePoints;  // its name in the game
+using AIBehavior_move15000102_Dash = DashAlongThreePoints;  // old name
 
 // The same dash, but the monster is invisible. At the start and after each rest, a flash shows where the monster is.
 class DashInvisibly : public DashAlongThreePoints {
@@ -117,7 +117,7 @@ class DashInvisibly : public DashAlongThreePoints {
   void Vanish();
   ReusableEffect flash;
 };
-using AIBehavior_move120028 = DashInvisibly;  // its name in the game
+using AIBehavior_move120028 = DashInvisibly;  // old name
 
 // Plans the three points of these dashes. The first part of the way leads past the target, 30 to 89 degrees beside it.
 // The second part crosses the line between the monster and its target, and the third part ends at the target. Each

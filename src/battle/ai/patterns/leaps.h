@@ -48,7 +48,7 @@ class LeapAndStrike : public LeapAlongArc {
   const FP findRange, longestLeap;
   TSVector markOffset;  // from where it lands to the mark: half a metre towards the target
 };
-using AIBehavior_move100101 = LeapAndStrike;  // its name in the game
+using AIBehavior_move100101 = LeapAndStrike;  // old name
 
 class LeapSlowlyAndStrike : public LeapAndStrike {  // the same leap, slower
  public:
@@ -57,7 +57,7 @@ class LeapSlowlyAndStrike : public LeapAndStrike {  // the same leap, slower
  protected:
   void Initialize() override;
 };
-using AIBehavior_move105105 = LeapSlowlyAndStrike;  // its name in the game
+using AIBehavior_move105105 = LeapSlowlyAndStrike;  // old name
 
 // Leaps to a random free place nearby, and strikes there.
 class LeapToFreeCell : public LeapAlongArc {
@@ -67,7 +67,7 @@ class LeapToFreeCell : public LeapAlongArc {
  private:
   Routine Run() override;
 };
-using AIBehavior_move101103 = LeapToFreeCell;  // its name in the game
+using AIBehavior_move101103 = LeapToFreeCell;  // old name
 
 // Turns to its target, and jumps to half a metre in front of it, but not farther than its scout range. A mark on the
 // floor shows the place before. At the edge of the room, the monster stops and sinks to the ground.
@@ -82,7 +82,7 @@ class JumpAlongCurve : public MonsterRoutine {
   bool CanContinue() override;    // while its target lives
   virtual FP JumpLength() const;  // m, along the ground
   void TakeOff();                 // plans the curve, leaves the ground, and calls OnTakeOff()
-  virtual void OnTakeOff();       // shows the mark. In the game: StartParabola
+  virtual void OnTakeOff();       // shows the mark. Old name: StartParabola
   void Fly();                     // for a frame
   Wait FlyUntilLanded();
 
@@ -100,7 +100,7 @@ class JumpAlongCurve : public MonsterRoutine {
   bool isSinking = false;  // it has stopped at the edge of the room
   ReusableEffect targetMark;
 };
-using AIBehavior_FixedParabola = JumpAlongCurve;  // its name in the game
+using AIBehavior_FixedParabola = JumpAlongCurve;  // old name
 
 struct JumpToTarget {
   FP speed;             // about m a second, see JumpAlongCurve
@@ -121,7 +121,7 @@ class JumpAndStrike : public JumpAlongCurve {
  private:
   const FP beyondTarget;
 };
-using AIBehavior_move120023 = JumpAndStrike;  // its name in the game
+using AIBehavior_move120023 = JumpAndStrike;  // old name
 
 // The entrance of a monster that a boss has split off. The monster was hidden until now. It appears at the boss, and
 // tumbles away in the direction in which the boss faces.
@@ -137,7 +137,7 @@ class JumpOutOfBoss : public JumpAlongCurve {
   TSVector facing;  // rotation in degrees, before the spin and after it
   FP spinPitch;     // degrees, during the spin
 };
-using AIBehavior_move_DivideFrom150001 = JumpOutOfBoss;  // its name in the game
+using AIBehavior_move_DivideFrom150001 = JumpOutOfBoss;  // old name
 
 // Rises, hovers for a second, and dives to a place beside its target. The monster is hard to hit (see MakeHardToHit)
 // until 1.5 s after the run.
@@ -158,4 +158,4 @@ class RiseAndDive : public MonsterRoutine {
   const FP riseSpeed, hoverHeight;
   const char* const diveState;  // begins half a second before the dive
 };
-using AIBehavior_move_FlyAndFallAttack = RiseAndDive;  // its name in the game
+using AIBehavior_move_FlyAndFallAttack = RiseAndDive;  // old name

@@ -17,7 +17,7 @@ class TurnAndShootLater : public MonsterRoutine {
   Routine Run() override;
   const int weapon;
 };
-using AIBehvaior_Move110021 = TurnAndShootLater;  // its name in the game
+using AIBehvaior_Move110021 = TurnAndShootLater;  // old name
 
 // Shoots several times, and turns to its target before each shot.
 class TurnBeforeEachShot : public MonsterRoutine {
@@ -34,7 +34,7 @@ class TurnBeforeEachShot : public MonsterRoutine {
   const int shots;
   const FP secondsApart;  // at least: a turn may take longer
 };
-using AIBehavior_move110021 = TurnBeforeEachShot;  // its name in the game
+using AIBehavior_move110021 = TurnBeforeEachShot;  // old name
 
 struct SingleShot {
   int weapon;
@@ -52,7 +52,7 @@ class ShootWithoutTurning : public MonsterPattern {
  private:
   const SingleShot shot;
 };
-using AIBehavior_move110028 = ShootWithoutTurning;  // its name in the game
+using AIBehavior_move110028 = ShootWithoutTurning;  // old name
 
 struct WindUpStrike {
   int weapon;
@@ -70,7 +70,7 @@ class WindUpThenStrike : public MonsterRoutine {
   const WindUpStrike strike;
   ReusableEffect flash;
 };
-using AIBehavior_move110012 = WindUpThenStrike;  // its name in the game
+using AIBehavior_move110012 = WindUpThenStrike;  // old name
 
 // Only shows an attack, for a second. Trees use it before patterns that make bullets without a clip.
 class ShowAttackOnly : public MonsterRoutine {
@@ -80,7 +80,7 @@ class ShowAttackOnly : public MonsterRoutine {
  private:
   Routine Run() override;
 };
-using AIBehavior_move120010_Anim = ShowAttackOnly;  // its name in the game
+using AIBehavior_move120010_Anim = ShowAttackOnly;  // old name
 
 // The base of patterns that take a weapon, turn to their target, and fire.
 class TurnThenFire : public MonsterRoutine {
@@ -114,7 +114,7 @@ class ShootCirclingSquare : public MonsterPattern {
  private:
   const FP sizeOfSquare;  // length of a side
 };
-using AIBehavior_move120011 = ShootCirclingSquare;  // its name in the game
+using AIBehavior_move120011 = ShootCirclingSquare;  // old name
 
 struct ThreeWayFan {
   int weapon;
@@ -130,7 +130,7 @@ class FireThreeWayFan : public MonsterRoutine {
   Routine Run() override;
   const ThreeWayFan fan;
 };
-using AIBehavior_move12000801 = FireThreeWayFan;  // its name in the game
+using AIBehavior_move12000801 = FireThreeWayFan;  // old name
 
 // Turns to its target, and fires a fan with the weapon in its hand.
 class FireFanAtTarget : public MonsterRoutine {
@@ -144,7 +144,7 @@ class FireFanAtTarget : public MonsterRoutine {
  private:
   const int bullets;
 };
-using AIBehavior_move120029 = FireFanAtTarget;  // its name in the game
+using AIBehavior_move120029 = FireFanAtTarget;  // old name
 
 // Fires a beam that runs ahead over the floor and leaves a hot line, and stands there for a second.
 class FireBeamAndBurnFloor : public MonsterRoutine {
@@ -154,7 +154,7 @@ class FireBeamAndBurnFloor : public MonsterRoutine {
  private:
   Routine Run() override;
 };
-using AIBehavior_move120025 = FireBeamAndBurnFloor;  // its name in the game
+using AIBehavior_move120025 = FireBeamAndBurnFloor;  // old name
 
 struct BulletRing {
   int weapon;
@@ -175,7 +175,7 @@ class TurnAndFireRing : public MonsterRoutine {
   const int weapon, bullets;
   const std::function<void()> showClip;
 };
-using AIBehavior_move14001002 = TurnAndFireRing;  // its name in the game
+using AIBehavior_move14001002 = TurnAndFireRing;  // old name
 
 struct SplittingBullet {
   int weapon;
@@ -204,7 +204,7 @@ class FireBulletThatSplits : public MonsterPattern {
  private:
   void OnDivideBullet(const std::string& eventString, int nType, const EventArgs& args);
 };
-using AIBehvaior_move13001501 = FireBulletThatSplits;  // its name in the game
+using AIBehvaior_move13001501 = FireBulletThatSplits;  // old name
 
 // Fires the bullets of a weapon as a formation: a polygon that flies as a whole.
 class FireFormation : public MonsterPattern {
@@ -218,4 +218,4 @@ class FireFormation : public MonsterPattern {
  private:
   const int weapon;
 };
-using AIBehavior_move130020 = FireFormation;  // its name in the game
+using AIBehavior_move130020 = FireFormation;  // old name

@@ -37,7 +37,7 @@ class SummonAroundBoss : public MonsterRoutine {
   const SummonsAround summons;
   std::vector<ReusableEffect> arrivals;  // an effect for each monster
 };
-using AIBehavior_move15000205 = SummonAroundBoss;  // its name in the game
+using AIBehavior_move15000205 = SummonAroundBoss;  // old name
 
 struct SummonsAlongWalls {
   std::vector<int> kinds;  // config ids, to draw from
@@ -56,7 +56,7 @@ class SummonBesideWalls : public MonsterRoutine {
   const std::vector<int> kinds;
   std::vector<ReusableEffect> marks;
 };
-using AIBehavior_move15000802 = SummonBesideWalls;  // its name in the game
+using AIBehavior_move15000802 = SummonBesideWalls;  // old name
 
 // --- monsters that split
 
@@ -128,7 +128,7 @@ class SummonByQuota : public AIBehavior_entity {
   CallManager* GetCallManager() const;
   int64_t uid = 0;  // of the quota
 };
-using AIBehavior_call = SummonByQuota;  // its name in the game
+using AIBehavior_call = SummonByQuota;  // old name
 
 // Splits its entity into several monsters of one kind.
 class SplitIntoSeveral : public AIBehavior_entity {
@@ -142,4 +142,4 @@ class SplitIntoSeveral : public AIBehavior_entity {
   const int kind;  // of the new monsters: a config id
   const int count;
 };
-using AIBehavior_divide = SplitIntoSeveral;  // its name in the game
+using AIBehavior_divide = SplitIntoSeveral;  // old name

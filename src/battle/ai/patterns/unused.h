@@ -21,7 +21,7 @@ class TurnToHeading : public TurnOnce {
   void Initialize() override { TurnTo(heading); }
   const FP heading;
 };
-using AIBehavior_rotateAngle = TurnToHeading;  // its name in the game
+using AIBehavior_rotateAngle = TurnToHeading;  // old name
 
 class TurnToPlace : public TurnOnce {
  public:
@@ -31,7 +31,7 @@ class TurnToPlace : public TurnOnce {
   void Initialize() override { TurnTo(place); }
   const TSVector place;
 };
-using AIBehavior_rotateToPosi = TurnToPlace;  // its name in the game
+using AIBehavior_rotateToPosi = TurnToPlace;  // old name
 
 // --- walks
 
@@ -44,7 +44,7 @@ class WalkForEver : public MonsterPattern {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP) override { return EAIBehaviorState::RUNNING; }
 };
-using AIBehavior_move1052 = WalkForEver;  // its name in the game
+using AIBehavior_move1052 = WalkForEver;  // old name
 
 // Walks to a place by a way that is searched only once, at the start.
 class WalkToPlaceByOnePath : public WalkByCells {
@@ -60,7 +60,7 @@ class WalkToPlaceByOnePath : public WalkByCells {
   const TSVector place;
   const FP nearDistance;  // m from the place at which the monster stops
 };
-using AIBehavior_givenPosition = WalkToPlaceByOnePath;  // its name in the game
+using AIBehavior_givenPosition = WalkToPlaceByOnePath;  // old name
 
 // Runs to its target by a way that is searched only once, at the start. At the end of this way, the monster runs
 // straight at its target.
@@ -75,7 +75,7 @@ class ChaseByOnePath : public WalkByCells {
  private:
   void HeadForNextCell(const ::Entity& target);
 };
-using AIbehavior_move11000101 = ChaseByOnePath;  // its name in the game
+using AIbehavior_move11000101 = ChaseByOnePath;  // old name
 
 // Doesn't walk, but calls OnArrive() in its first frame. A subclass may go on after that.
 class ArriveAtOnce : public MonsterPattern {
@@ -90,7 +90,7 @@ class ArriveAtOnce : public MonsterPattern {
  private:
   bool hasArrived = false;  // OnArrive() was called
 };
-using AIBehavior_approach = ArriveAtOnce;  // its name in the game
+using AIBehavior_approach = ArriveAtOnce;  // old name
 
 // Runs after its target for a time, and then strikes. While the monster is beside its target, it stands still. The
 // target is chosen at the start.
@@ -112,7 +112,7 @@ class RunAfterTargetAndStrike : public MonsterPattern {
   Weak<::Entity> attackTarget;
   FP startTime;  // s, of the world
 };
-using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // its name in the game
+using AIBehavior_move_ImpactFollowed = RunAfterTargetAndStrike;  // old name
 
 // --- flights
 
@@ -153,7 +153,7 @@ class FlyToTarget : public MonsterPattern {
   bool wasPutBackThere = false;  // to lastPlaceFromEdge
   ReusableEffect targetMark, landingEffect;
 };
-using AIBehavior_Parabola = FlyToTarget;  // its name in the game
+using AIBehavior_Parabola = FlyToTarget;  // old name
 
 // Jumps to half a metre in front of its target, and strikes there as JumpAndStrike does.
 class JumpShortAndStrike : public JumpAlongCurve {
@@ -163,7 +163,7 @@ class JumpShortAndStrike : public JumpAlongCurve {
  protected:
   void OnEndIfAlive() override;
 };
-using AIBehavior_move140011_Jump = JumpShortAndStrike;  // its name in the game
+using AIBehavior_move140011_Jump = JumpShortAndStrike;  // old name
 
 // --- shots and warnings
 
@@ -175,7 +175,7 @@ class TurnWithBeam : public MonsterRoutine {
  private:
   Routine Run() override;
 };
-using AIBehavior_RoundLaser = TurnWithBeam;  // its name in the game
+using AIBehavior_RoundLaser = TurnWithBeam;  // old name
 
 // Opens or closes markers on the floor, and waits so that the players see them.
 class OpenOrCloseMarkers : public ActAndWait {
@@ -191,14 +191,14 @@ class OpenOrCloseMarkers : public ActAndWait {
  private:
   const bool open;  // false: closes them
 };
-using AIBehavior_EarlyWarning = OpenOrCloseMarkers;  // its name in the game
+using AIBehavior_EarlyWarning = OpenOrCloseMarkers;  // old name
 
 class OpenOrCloseMarker : public OpenOrCloseMarkers {  // a single one
  public:
   OpenOrCloseMarker(::Entity& entity, Ref<EffectEntity> marker, bool open, float seconds)
       : OpenOrCloseMarkers(entity, {std::move(marker)}, open, FP::FromFloat(seconds)) {}
 };
-using AIBehaviorTree_warning = OpenOrCloseMarker;  // its name in the game, though it is no tree
+using AIBehaviorTree_warning = OpenOrCloseMarker;  // old name, though it is no tree
 
 // Puts three markers where the monster could strike. The first marker is at its target, or as far on the way there as
 // the attack reaches. The others are at the target's distance, 20 degrees to the left and to the right.
@@ -210,13 +210,13 @@ class MarkThreePlaces : public OpenOrCloseMarkers {
  protected:
   void Initialize() override;
 };
-using AIBehavior_move130005 = MarkThreePlaces;  // its name in the game
+using AIBehavior_move130005 = MarkThreePlaces;  // old name
 
 class MarkOnePlace : public MarkThreePlaces {  // only the first of these markers
  public:
   MarkOnePlace(::Entity& entity, Ref<EffectEntity> marker) : MarkThreePlaces(entity, {std::move(marker)}) {}
 };
-using AIBehavior_move110002 = MarkOnePlace;  // its name in the game
+using AIBehavior_move110002 = MarkOnePlace;  // old name
 
 // The game's functions for the most common patterns. Trees call the functions of MonsterTree instead.
 struct AIBehaviorUtility {

@@ -24,7 +24,7 @@ class FireVolley : public MonsterRoutine {
   virtual BulletOffset GetBulletOffsetByIndex(int index) = 0;
   const BulletVolley volley;
 };
-using AIBehavior_move_MultipleBullets = FireVolley;  // its name in the game
+using AIBehavior_move_MultipleBullets = FireVolley;  // old name
 
 struct ShotSeries {
   int shots;
@@ -44,7 +44,7 @@ class ShootSeveralTimes : public MonsterRoutine {
  private:
   const ShotSeries series;
 };
-using AIBehavior_MultiAttack = ShootSeveralTimes;  // its name in the game
+using AIBehavior_MultiAttack = ShootSeveralTimes;  // old name
 
 struct QuickShots {
   int weapon;
@@ -62,7 +62,7 @@ class ShootQuickly : public MonsterRoutine {
  private:
   const QuickShots burst;
 };
-using AIBehavior_move15000602 = ShootQuickly;  // its name in the game
+using AIBehavior_move15000602 = ShootQuickly;  // old name
 
 // --- figures
 
@@ -78,7 +78,7 @@ class FireArrowhead : public FireVolley {  // an arrowhead that flies ahead
     return {{step * (isLeft ? -pair : pair), 0, length - step * pair}, 0};
   }
 };
-using AIBehavior_move12002601 = FireArrowhead;  // its name in the game
+using AIBehavior_move12002601 = FireArrowhead;  // old name
 
 // Half a circle in front of the monster. Each bullet flies outward.
 class FireHalfCircle : public FireVolley {
@@ -92,7 +92,7 @@ class FireHalfCircle : public FireVolley {
     return {{Sin(angle) * radius, 0, Cos(angle) * radius + 1.5_fp}, angle};
   }
 };
-using AIBehavior_move12002602 = FireHalfCircle;  // its name in the game
+using AIBehavior_move12002602 = FireHalfCircle;  // old name
 
 // A line across the monster's way. Its bullets are made from left to right, and fly ahead together.
 class FireLineAcross : public FireVolley {
@@ -109,7 +109,7 @@ class FireLineAcross : public FireVolley {
  private:
   const FP length;
 };
-using AIBehavior_move12002603 = FireLineAcross;  // its name in the game
+using AIBehavior_move12002603 = FireLineAcross;  // old name
 
 // Turns to its target, fires once, and runs for as long as the bullet lives.
 class FireAndWaitForBullet : public MonsterRoutine {
@@ -122,7 +122,7 @@ class FireAndWaitForBullet : public MonsterRoutine {
   const int weapon;
   const FP bulletSeconds;  // that the bullet lives
 };
-using AIBehavior_move15000202 = FireAndWaitForBullet;  // its name in the game
+using AIBehavior_move15000202 = FireAndWaitForBullet;  // old name
 
 // --- helpers
 

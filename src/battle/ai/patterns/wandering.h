@@ -18,8 +18,8 @@ class WanderAboutRoom : public WalkByCells {
   EntityEventHandles DicEntityEventNHandle() override;
   FP ReachDistance() const override { return 0.7_fp; }
   void OnNoPath(TSVector goal) override;
-  void DrawNextLeg();  // in the game: UpdateMoveData
-  // In the game: EventCollision.
+  void DrawNextLeg();  // old name: UpdateMoveData
+  // Old name: EventCollision.
   virtual void OnCollision(const std::string& eventString, int nType, const EventArgs& args);
 
   bool hasCollided = false;     // with something in its way, and the run is over
@@ -34,7 +34,7 @@ class WanderAboutRoom : public WalkByCells {
   int blockedFrames = 0;        // in a row, in which something has stopped its walk
   bool isPathSearched = false;  // this run has begun a search. When the path is at its end, later legs go without one
 };
-using AIBehavior_randomMove = WanderAboutRoom;  // its name in the game
+using AIBehavior_randomMove = WanderAboutRoom;  // old name
 
 // Walks in one random direction for a random time. While the clip of an attack plays, the monster stands still.
 class WalkInRandomDirection : public MonsterRoutine {
@@ -46,7 +46,7 @@ class WalkInRandomDirection : public MonsterRoutine {
   Routine Run() override;
   const FP minSeconds, maxSeconds;
 };
-using AIBehavior_move100102 = WalkInRandomDirection;  // its name in the game
+using AIBehavior_move100102 = WalkInRandomDirection;  // old name
 
 struct EdgeDistances {  // m from the edge of the room
   FP ifWithin;          // the monster only walks if it is nearer to the edge than this
@@ -62,4 +62,4 @@ class WalkAwayFromEdge : public MonsterRoutine {
   bool IsNearEdge(FP distance) const;
   const EdgeDistances distances;
 };
-using AIBehavior_move15000101_move = WalkAwayFromEdge;  // its name in the game
+using AIBehavior_move15000101_move = WalkAwayFromEdge;  // old name

@@ -22,4 +22,4 @@ class MarkStripAhead : public MonsterRoutine {
   const StripMark mark;
   ReusableEffect stripEffect;
 };
-using AIBehavior_move110010Warning = MarkStripAhead;  // its name in the game
+using AIBehavior_move110010Warning = MarkStripAhead;  // old name

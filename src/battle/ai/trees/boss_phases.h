@@ -37,7 +37,7 @@ struct BossSkillDraw {
   static BossPhase::Steps DrawSequence(int64_t hp, const std::vector<BossPhase>& phases);
   static int64_t HpPercent(const ::Entity& boss);  // rounded down
 };
-using AIebehavior_BoosSkill = BossSkillDraw;  // its name in the game
+using AIebehavior_BoosSkill = BossSkillDraw;  // old name
 
 // The base of these trees. Most bosses have one of the two kinds below. Both kinds draw sequences, but they draw other
 // random numbers, so one can't replace the other.
@@ -55,7 +55,7 @@ class BossTree : public MonsterTree {
  private:
   Skills skills;
 };
-using AIBehaviorTree_boss = BossTree;  // its name in the game
+using AIBehaviorTree_boss = BossTree;  // old name
 
 // A boss with one tree for all phases. The boss plays a sequence to its end, even if its HP get into another phase
 // meanwhile. What it does between the skills depends on the phase, see iCanWalk.
@@ -103,4 +103,4 @@ class DrawBossSkills : public ActAndWait {
   const int64_t hp;  // percent
   BossPhase::Steps steps;
 };
-using AIbehavior_BoosStatus = DrawBossSkills;  // its name in the game
+using AIbehavior_BoosStatus = DrawBossSkills;  // old name

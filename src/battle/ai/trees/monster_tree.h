@@ -47,7 +47,7 @@ class MonsterTree : public AIBehaviorTree_entity {
     return [this] { return ChangeToAttackState(); };
   }
 
-  bool IsAwayFromTarget() const {  // tests AwayFromTarget() at once. In the game: GetCanMoveToHatred
+  bool IsAwayFromTarget() const {  // tests AwayFromTarget() at once. Old name: GetCanMoveToHatred
     const ::Entity* const target = Entity->AttackTarget();
     return target && target->Position().DistanceTo(Entity->Position()) > 0.5_fp;
   }
