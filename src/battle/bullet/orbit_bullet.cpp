@@ -174,7 +174,7 @@ void GatheringBullet::ReleaseRefs() {
 // --- orbs
 
 void OrbWithSatellites::OnInitialize() {
-  config = ConfigMgr::GetRasenganCfgByID(IDType);
+  config = ConfigMgr::GetOrbSatelliteCfgByID(IDType);
   radius = smallestRadius = FP(config.radiusMin) / 1000;
   largestRadius = FP(config.radiusMax) / 1000;
   growthSeconds = FP(config.time2Max) / 1000;
@@ -220,7 +220,7 @@ void OrbWithSatellites::ReleaseRefs() {
 }
 
 // Radii in mm, and the turn in thousandths of a degree for each frame.
-OrbSatelliteData ConfigMgr::GetRasenganCfgByID(int bulletID) {
+OrbSatelliteData ConfigMgr::GetOrbSatelliteCfgByID(int bulletID) {
   if (bulletID != 10210901) return {};
   return {.subBulletID = 10210902, .numSubBullet = 2, .angular = 7000, .radiusMin = 1000, .radiusMax = 1000};
 }

@@ -92,7 +92,5 @@ class OrbWithSatellites : public BulletBaseEntity {  // smaller orbs circle arou
   FP turned;  // how far they have turned, in degrees
   std::vector<Ref<BulletBaseEntity>> satellites;
 };
-using BulletRasengan = OrbWithSatellites;  // old name
 
 class OrbSatellite : public BulletBaseEntity {};
-using BulletSubRasengan = OrbSatellite;  // old name

@@ -40,7 +40,6 @@ struct OrbSatelliteData {
   int time2Max = 0;                       // ms in which the circle grows from radiusMin to radiusMax
   bool enableCollider = false;            // the bullet in the middle hits, too
 };
-using RasenganData = OrbSatelliteData;  // old name
 
 class ConfigMgr : public IMgr {
  public:
@@ -66,7 +65,7 @@ class ConfigMgr : public IMgr {
   // The data of these records is in the code that uses them, and not in files. Unknown ids get a record with defaults.
   static PassiveSkillCfg GetPassiveSkillCfgByID(int skillID);
   static BuffEffectCfgBase GetBuffCfgByID(int buffID);
-  static OrbSatelliteData GetRasenganCfgByID(int bulletID);
+  static OrbSatelliteData GetOrbSatelliteCfgByID(int bulletID);
 
   // --- nothing here calls these
   static std::vector<FP> GetAniSpeedByEntityID(int) {  // the same for every figure
