@@ -29,9 +29,7 @@ constexpr bool IsOneOf(std::string_view name, const std::string_view (&names)[n]
   return false;
 }
 
-// How AttributeTo() treats the attributes: it leaves out notCopied. It copies the ratios of copiedAsCount as counts, so
-// later bonuses scale them (0.2 and +50 % make 0.3), and all other ratios as percentages, so later bonuses are added to
-// them (0.2 and +50 % make 0.7). Both lists are old rules, kept on purpose.
+// AttributeTo() leaves these out.
 constexpr std::string_view notCopied[] = {"HitVampirePercent",  // contained in the copied HitVampire
                                           "HitVampireAddPercent",
                                           "KillVampirePercent",  // contained in the copied KillVampire
@@ -47,32 +45,6 @@ constexpr std::string_view notCopied[] = {"HitVampirePercent",  // contained in 
                                           "DistanceAttackValuePercent",
                                           "WeaponRoundBackAttackPercent",
                                           "Monster_DizzyDelay"};
-constexpr std::string_view copiedAsCount[] = {"Damage_Resistance",
-                                              "TrapDef",
-                                              "BulletReducePercent",
-                                              "HitFromFly",
-                                              "HitFromBoss",
-                                              "BodyHitted",
-                                              "BodyAttackAdjustPercent",
-                                              "HitToQualitySmallPercent",
-                                              "HitToQualityNormalPercent",
-                                              "HitToQualityBigPercent",
-                                              "HitToQualityHugePercent",
-                                              "HitToQualitySuperHugePercent",
-                                              "HitToBoiHumanPercent",
-                                              "HitToBoiWildPercent",
-                                              "HitToBoiMachanicalPercent",
-                                              "HitToBoiElementPercent",
-                                              "Physic_Attack_AddPercent",
-                                              "HitFromQualitySmallPercent",
-                                              "HitFromQualityNormalPercent",
-                                              "HitFromQualityBigPercent",
-                                              "HitFromQualityHugePercent",
-                                              "HitFromQualitySuperHugePercent",
-                                              "HitFromBoiHumanPercent",
-                                              "HitFromBoiWildPercent",
-                                              "HitFromBoiMachanicalPercent",
-                                              "HitFromBoiElementPercent"};
 
 template <std::size_t n>
 constexpr bool AllKnown(const std::string_view (&names)[n]) {
@@ -82,21 +54,14 @@ constexpr bool AllKnown(const std::string_view (&names)[n]) {
 #undef ATTRIBUTE
   return hits == n;
 }
-static_assert(AllKnown(notCopied) && AllKnown(copiedAsCount));  // a misspelt name would have no effect
+static_assert(AllKnown(notCopied));  // a misspelt name would have no effect
 
-enum class RatioAs { Count, Percent };
-void Copy(const ValueBase& from, ValueBase& to, RatioAs) { to.ResetValueCount(from.Value()); }
-void Copy(const ValueFPBase& from, ValueFPBase& to, RatioAs type) {
-  if (type == RatioAs::Count) {
-    to.ResetValueCount(from.ValueLong());
-  } else {
-    to.ResetValuePercent(from.ValueLong());
-  }
-}
-void Copy(const ValueMult& from, ValueMult& to, RatioAs) { to = from; }
-void Copy(const ValueReduce& from, ValueReduce& to, RatioAs) { to = from; }
-void Copy(const ValueLargest& from, ValueLargest& to, RatioAs) { to = from; }
-void Copy(const ValueRange& from, ValueRange& to, RatioAs) { to = from; }
+void Copy(const ValueBase& from, ValueBase& to) { to.ResetValueCount(from.Value()); }
+void Copy(const ValueFPBase& from, ValueFPBase& to) { to.ResetValuePercent(from.ValueLong()); }
+void Copy(const ValueMult& from, ValueMult& to) { to = from; }
+void Copy(const ValueReduce& from, ValueReduce& to) { to = from; }
+void Copy(const ValueLargest& from, ValueLargest& to) { to = from; }
+void Copy(const ValueRange& from, ValueRange& to) { to = from; }
 
 }  // namespace
 
@@ -238,9 +203,8 @@ void CAttributeBase::DebugAttr() const {
 
 // Copies the current values, for example for a bullet that has left its shooter.
 void CAttributeBase::AttributeTo(CAttributeBase& target) const {
-#define ATTRIBUTE(type, name)               \
-  if constexpr (!IsOneOf(#name, notCopied)) \
-    Copy(name, target.name, IsOneOf(#name, copiedAsCount) ? RatioAs::Count : RatioAs::Percent);
+#define ATTRIBUTE(type, name) \
+  if constexpr (!IsOneOf(#name, notCopied)) Copy(name, target.name);
 #include "battle/combat/attribute_list.inc"
 #undef ATTRIBUTE
   // The results already contain the percentages of life steal, which aren't copied.

@@ -51,12 +51,14 @@ class ValueFPBase {
   ValueFPBase(int64_t count, int64_t percent);
   FP Value() const { return value; }
   int64_t ValuePercent() const { return mValuePercent; }
-  int64_t ValueLong() const;            // Value() in ten-thousandths
-  void ResetValueCount(int64_t count);  // the percent becomes 0
+  int64_t ValueLong() const;  // Value() in ten-thousandths
   void ResetValue(int64_t count, int64_t percent);
   void ResetValuePercent(int64_t percent);  // the count becomes 0
   void AddValueCount(int64_t more);
   void AddValuePercent(int64_t more);
+
+  // --- nothing here calls this
+  void ResetValueCount(int64_t count);  // the percent becomes 0
 
  private:
   void UpdateValue();

@@ -160,7 +160,7 @@ TEST(AttributesTest, ACopyHasTheCurrentValuesOfMostAttributes) {
   copy.Excute("MissRate%", -20 * percent);
   EXPECT_NEAR(AsDouble(original.MissRate), 0.2, tolerance);
   copyOfCopy.Excute("TrapHittedReduce%", 50 * percent);
-  EXPECT_NEAR(AsDouble(copyOfCopy.TrapDef), 0.3, tolerance);  // an old rule, kept on purpose: 0.2 × 1.5
+  EXPECT_EQ(copyOfCopy.TrapDef.ValueLong(), 70 * percent);  // percentages still add up
 }
 
 }  // namespace
