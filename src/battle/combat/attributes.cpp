@@ -120,25 +120,29 @@ void ValueMult::AddValue(int64_t change) {
   }
 }
 
-// Adds a positive value. A negative one removes the first value of the same size.
-static void AddOrRemove(std::vector<int64_t>& list, int64_t change) {
-  if (change > 0) {
+// A value and its opposite cancel each other, in either order. So a buff's change leaves nothing behind when it ends.
+static void AddOrCancel(std::vector<int64_t>& list, int64_t change) {
+  if (const auto opposite = std::ranges::find(list, -change); opposite != list.end()) {
+    list.erase(opposite);
+  } else {
     list.push_back(change);
-  } else if (const auto found = std::ranges::find(list, -change); found != list.end()) {
-    list.erase(found);
   }
 }
 
 void ValueReduce::AddValue(int64_t change) {
-  AddOrRemove(chances, change);
+  AddOrCancel(changes, change);
   FP noneHappens = 1;  // the chance of that
-  for (const int64_t chance : chances) noneHappens *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
+  for (const int64_t chance : changes) {
+    if (chance > 0) noneHappens *= 1 - FP(chance) * CAttributeBase::NUM_TO_MULTIPLY;
+  }
   value = 1 - noneHappens;
 }
 
-int64_t ValueLargest::ValueLong() const { return values.empty() ? 0 : std::ranges::max(values); }
+int64_t ValueLargest::ValueLong() const {
+  return changes.empty() ? 0 : std::max<int64_t>(std::ranges::max(changes), 0);
+}
 FP ValueLargest::Value() const { return FP(ValueLong()) * CAttributeBase::NUM_TO_MULTIPLY; }
-void ValueLargest::AddValue(int64_t change) { AddOrRemove(values, change); }
+void ValueLargest::AddValue(int64_t change) { AddOrCancel(changes, change); }
 
 int ValueRange::Value() const { return count < 1 ? 0 : RandomMgr::Get().Range(min, max + 1); }
 

@@ -77,8 +77,8 @@ class ValueMult {
   int64_t mValue = 10000;
 };
 
-// A chance that consists of independent chances: two of 20 % make 36 %. A negative value removes the chance of that
-// size.
+// A chance that consists of independent chances: two of 20 % make 36 %. A negative value takes away a chance of the
+// same size, and does nothing while there is none.
 class ValueReduce {
  public:
   FP Value() const { return value; }
@@ -86,10 +86,11 @@ class ValueReduce {
 
  private:
   FP value;
-  std::vector<int64_t> chances;
+  std::vector<int64_t> changes;  // those that no opposite has cancelled
 };
 
-// The largest of the values that were added. A negative value removes the value of that size.
+// The largest of the values that were added, or 0. A negative value takes away a value of the same size, and does
+// nothing while there is none.
 class ValueLargest {
  public:
   FP Value() const;
@@ -97,7 +98,7 @@ class ValueLargest {
   void AddValue(int64_t change);
 
  private:
-  std::vector<int64_t> values;
+  std::vector<int64_t> changes;  // those that no opposite has cancelled
 };
 
 // A random whole number from min to max. Each call of Value() makes a random draw. While the count is 0, Value() is 0.

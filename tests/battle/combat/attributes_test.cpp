@@ -58,6 +58,22 @@ TEST(AttributesTest, ChancesOfSeveralSourcesAreCombined) {
   EXPECT_NEAR(AsDouble(chance), 0.2, tolerance);
 }
 
+// A debuff ends by the opposite change.
+TEST(AttributesTest, ADebuffWithoutAValueToTakeAwayLeavesNothingBehind) {
+  for (const char* const key : {"MissRate%", "KillMonsterLessHP%"}) {
+    CAttributeBase set;
+    const auto value = [&] { return AsDouble(set.MissRate) + AsDouble(set.KillMonsterLessHP); };
+    set.Excute(key, -20 * percent);
+    EXPECT_EQ(value(), 0) << key;
+    set.Excute(key, 20 * percent);  // a talent, while the debuff lasts
+    EXPECT_EQ(value(), 0) << key;
+    set.Excute(key, 20 * percent);  // the debuff ends
+    EXPECT_NEAR(value(), 0.2, tolerance) << key;
+    set.Excute(key, -20 * percent);
+    EXPECT_EQ(value(), 0) << key;
+  }
+}
+
 TEST(AttributesTest, ASetWithoutACharacterHasNoHitRateAndTwoWeaponSlots) {
   const CAttributeBase set;
   EXPECT_EQ(set.HitRate.ValueLong(), 0);
