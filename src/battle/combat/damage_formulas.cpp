@@ -320,13 +320,14 @@ FP CEntityData::ApplyResistances(const CAttackData& hit, FP hpChange) const {
 
 // --- a bullet's hit: it hurts more from nearby, and may kill a weak victim at once
 
-// The bonus is full at the distance 0, and ends at the distance DistanceAttackValueDis. If that attribute is 0, the
-// division gives -1, and the bonus counts twice.
+// The bonus is full at the distance 0, and ends at the distance DistanceAttackValueDis. Without that attribute, the
+// bonus is full at any distance.
 static FP FactorFromNearby(const Entity& attacker, const Entity& victim) {
   const CAttributeBase& bonuses = *attacker.DataEntity->attribute;
-  const FP distance = victim.Position().DistanceTo(attacker.Position());
-  const FP share = distance / FP(bonuses.DistanceAttackValueDis.Value());
-  return share < 1 ? 1 + (1 - share) * bonuses.DistanceAttackValuePercent.Value() : FP(1);
+  const FP bonus = bonuses.DistanceAttackValuePercent.Value(), end = bonuses.DistanceAttackValueDis.Value();
+  if (end <= 0) return 1 + bonus;
+  const FP share = victim.Position().DistanceTo(attacker.Position()) / end;
+  return share < 1 ? 1 + (1 - share) * bonus : FP(1);
 }
 
 CAttackData CAttackedControl::GetHurtByBullet(CAttackData hit, FP hitratio) const {

@@ -180,7 +180,7 @@ TEST_F(ShotsTest, ABulletHurtsMoreFromNearby) {  // the enemy is 3 m away
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
   EXPECT_EQ(HitWith100Attack(shot), 100);  // the bonus ends at 3 m
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
-  EXPECT_EQ(HitWith100Attack(shot), 201);  // an old rule, kept on purpose: with 0 m, the bonus counts twice
+  EXPECT_EQ(HitWith100Attack(shot), 151);  // with 0 m, the whole bonus counts at any distance
 }
 
 TEST_F(ShotsTest, AHarmlessBulletIsFeltWithoutDamage) {
