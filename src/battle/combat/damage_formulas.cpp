@@ -34,7 +34,7 @@ struct Bonus {  // the two attributes for the same thing
 
 // A character's row has its size (iQuality: small, normal, …) and its kind (iBoiType: human, wild, mechanical or
 // elemental), as numbers from 1 on. These are the attributes for each number, in this order. To: the attacker's bonuses
-// against such victims. From: the victim's own resistance, if the victim is of this size or kind.
+// against such victims. From: the victim's resistance to such attackers.
 constexpr Bonus toQuality[] = {BONUS(HitToQualitySmall), BONUS(HitToQualityNormal), BONUS(HitToQualityBig),
                                BONUS(HitToQualityHuge), BONUS(HitToQualitySuperHuge)};
 constexpr Bonus toBoi[] = {BONUS(HitToBoiHuman), BONUS(HitToBoiWild), BONUS(HitToBoiMachanical),
@@ -304,9 +304,9 @@ FP CEntityData::ApplyResistances(const CAttackData& hit, FP hpChange) const {
     factor *= 1 - (defence.*resistance.percent).Value();
   };
   if (hit.source) {
-    if (const auto own = CharacterRow(*this)) {  // in spite of the names HitFrom..., not the attacker's kind
-      resist(BonusFor(fromQuality, own->iQuality));
-      resist(BonusFor(fromBoi, own->iBoiType));
+    if (const auto attacker = CharacterRow(*hit.source->DataEntity)) {
+      resist(BonusFor(fromQuality, attacker->iQuality));
+      resist(BonusFor(fromBoi, attacker->iBoiType));
     }
     if (hit.source->TypeEntity == ETypeEntity::Boss) factor *= 1 - defence.HitFromBoss.Value();
     resist(BONUS(Physic_Attack_Resist));

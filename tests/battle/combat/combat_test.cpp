@@ -128,6 +128,18 @@ TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
   EXPECT_EQ(DamageOf(touch), 100);
 }
 
+TEST_F(CombatTest, ResistanceToAKindOfAttackerDependsOnTheAttacker) {  // the enemy is small and wild
+  const auto damage = [&] {
+    return -Hero().DataEntity->GetHurt(MakeHit(EAttackSource::eBody, 100, enemy.Get())).attack_Real;
+  };
+  for (const char* const other : {"HitFromQualityNormal", "HitFromBoiHuman", "HitFromBoiElement"})
+    ChangeAttribute(Hero(), other, 10);
+  EXPECT_EQ(damage(), 100);
+  ChangeAttribute(Hero(), "HitFromQualitySmall", 30);
+  ChangeAttribute(Hero(), "HitFromBoiWild", 20);
+  EXPECT_EQ(damage(), 50);
+}
+
 TEST_F(CombatTest, ACriticalHitHurtsTwiceAsMuchAndABlockHalvesIt) {
   const CAttackData touch = MakeHit(EAttackSource::eBody, 100, &Hero());
   ChangeAttribute(Hero(), "CritSuperRate%", always);
