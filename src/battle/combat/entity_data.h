@@ -99,8 +99,8 @@ class KeptShare {
   int64_t last = -1, lastMax = 0;   // after the last one; -1: there was none
 };
 
-// Adds the source's bonuses for an element to a change of HP, which is negative for damage. The name is "Att_Fire" or
-// another element; with any other name, only the bonus for all elements counts.
+// Adds the source's bonuses for an element to damage, which is a change of HP below 0. Heals stay as they are. The name
+// is "Att_Fire" or another element; with any other name, only the bonus for all elements counts.
 FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange);
 
 class CEntityData : public Object {

@@ -39,6 +39,8 @@ constexpr int contagion = 9014;      // gives `failedStun` to all enemies within
 constexpr int shock = 9015;          // takes 4 HP, times its argument
 constexpr int moreSteadfast = 9016;  // raises the talent 2110 to 90 %
 constexpr int tonic = 9017;          // heals 5 HP, for 0.5 s
+constexpr int burn = 9018;           // takes 12 HP by fire
+constexpr int warmth = 9019;         // heals 5 HP, also by fire
 
 std::string BuffRow(int id, const TableCells& cells) {
   return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}}, cells);
@@ -82,7 +84,9 @@ const std::string buffs =
                         {"iTime", 1000}}) +
     BuffRow(shock, {{"sScriptID", "Thunder"}, {"sFirstEffects", "HP - 4"}, {"iTime", 1000}}) +
     BuffRow(moreSteadfast, {{"sScriptID", "ModifySkill"}, {"sArgsContent", "2110|2210|1|90"}, {"iTime", 1000}}) +
-    BuffRow(tonic, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}});
+    BuffRow(tonic, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}}) +
+    BuffRow(burn, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP - 12"}}) +
+    BuffRow(warmth, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP + 5"}});
 
 const std::string bullets =
     BulletRow(shot) + BulletRow(harmless, {{"iTrigHurt", 0}}) + BulletRow(stunShot, {{"iDebuffID", stun}});
@@ -341,6 +345,15 @@ TEST_F(CombatTest, ABuffCanHurtOnceByAFormula) {
   GiveBuff(*enemy, curse);
   run.Step(1.5s);
   EXPECT_EQ(LostHP(*enemy), 300);
+}
+
+TEST_F(CombatTest, ABonusForAnElementRaisesDamageButNotHeals) {
+  for (const auto* const bonus : {"Att_Fire_Add", "Att_Element_Add"}) ChangeAttribute(Hero(), bonus, 10);
+  enemy->SetHPValue(100);
+  run.World().SendBuff(enemy.Get(), &Hero(), warmth);
+  EXPECT_EQ(enemy->HPValue(), 100 + 5);
+  run.World().SendBuff(enemy.Get(), &Hero(), burn);
+  EXPECT_EQ(enemy->HPValue(), 100 + 5 - (12 + 10 + 10));
 }
 
 TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
