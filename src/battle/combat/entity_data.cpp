@@ -139,8 +139,9 @@ void CEntityData::ApplyOrRevert(const std::vector<GoodData>& changes, int symbol
 }
 
 void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view element, FP hpChange) {
-  const FP weakened = ResistElement(element, hpChange.Ceil());
-  WorldMgr::Get()->SendHit_Buff(EntSelf, source, weakened.Floor(), WorldMgr::GetElement(element), buffId);
+  FP change = hpChange.Ceil();
+  if (change < 0) change = Min(ResistElement(element, change), -1);  // resistance leaves at least 1 HP of damage
+  WorldMgr::Get()->SendHit_Buff(EntSelf, source, change.Floor(), WorldMgr::GetElement(element), buffId);
 }
 
 // m a second. The attribute is in cm a second.

@@ -356,6 +356,18 @@ TEST_F(CombatTest, ABonusForAnElementRaisesDamageButNotHeals) {
   EXPECT_EQ(enemy->HPValue(), 100 + 5 - (12 + 10 + 10));
 }
 
+TEST_F(CombatTest, ResistanceToAnElementLeavesOneHpOfDamageAndAllHeals) {
+  for (const auto& [resistance, value] : {std::pair{"Att_Fire_Resist", 20}, {"Att_Fire_Resist%", 150 * percent}}) {
+    ChangeAttribute(*enemy, resistance, value);
+    enemy->SetHPValue(100);
+    GiveBuff(*enemy, burn);
+    EXPECT_EQ(enemy->HPValue(), 100 - 1) << resistance;
+    GiveBuff(*enemy, warmth);
+    EXPECT_EQ(enemy->HPValue(), 100 - 1 + 5) << resistance;
+    ChangeAttribute(*enemy, resistance, -value);
+  }
+}
+
 TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   const int64_t attack = Attributes(*enemy).AttackValue.Value();
   for (int i = 0; i < 3; ++i) GiveBuff(*enemy, poison);
