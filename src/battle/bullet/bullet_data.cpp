@@ -1,5 +1,7 @@
 #include "battle/bullet/bullet_data.h"
 
+#include <algorithm>
+
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
@@ -47,7 +49,8 @@ BulletAttack::BulletAttack(const Args& args)
 }
 
 CAttackData BulletAttack::GetAttackStruct() const {
-  return {.attack_Before = -attack, .type = EAttackType::Normal, .attackRatio = damageFactor};
+  const int64_t damage = std::max<int64_t>(attack, 0);  // a large debuff doesn't turn shots into heals
+  return {.attack_Before = -damage, .type = EAttackType::Normal, .attackRatio = damageFactor};
 }
 
 void BulletAttack::AddDebuffsToTarget(Entity& target) const {

@@ -376,15 +376,15 @@ int CEntityData::ChangeDecreaseHurt(int damage) const {
   return isHeavy ? damage - int(Int128(damage) * lessPercent.raw / whole.raw) : damage;
 }
 
-// --- attack
+// --- attack. Large debuffs lower it to 0, and not below: otherwise its damage would heal
 
 int64_t CEntityData::GetAttackBase(int64_t extra) const {
   ValueBase attack = attribute->AttackValue;
   attack.AddValueCount(extra);
-  return (FP(attack.Value()) * (1 + attribute->AttackValuePercent.Value())).Floor();
+  return std::max((FP(attack.Value()) * (1 + attribute->AttackValuePercent.Value())).Floor(), 0);
 }
 int64_t CEntityData::GetAttack(int64_t extra) const {
   return (FP(GetAttackBase(extra)) * (1 + mHP2AttackRatio * (1 - GetHPPercent())) * attribute->AttackModify.Value())
       .Floor();
 }
-int64_t CEntityData::GetBodyHit() const { return attribute->BodyHit.Value(); }
+int64_t CEntityData::GetBodyHit() const { return std::max<int64_t>(attribute->BodyHit.Value(), 0); }

@@ -41,6 +41,7 @@ constexpr int moreSteadfast = 9016;  // raises the talent 2110 to 90 %
 constexpr int tonic = 9017;          // heals 5 HP, for 0.5 s
 constexpr int burn = 9018;           // takes 12 HP by fire
 constexpr int warmth = 9019;         // heals 5 HP, also by fire
+constexpr int venom = 9020;          // takes HP by the attack of its source, and by its damage by touch
 
 std::string BuffRow(int id, const TableCells& cells) {
   return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}}, cells);
@@ -86,7 +87,8 @@ const std::string buffs =
     BuffRow(moreSteadfast, {{"sScriptID", "ModifySkill"}, {"sArgsContent", "2110|2210|1|90"}, {"iTime", 1000}}) +
     BuffRow(tonic, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}}) +
     BuffRow(burn, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP - 12"}}) +
-    BuffRow(warmth, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP + 5"}});
+    BuffRow(warmth, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP + 5"}}) +
+    BuffRow(venom, {{"iOverType", independent}, {"sFirstEffects", "Attack% - 20|AttackBase% - 20|BodyHit% - 20"}});
 
 const std::string bullets =
     BulletRow(shot) + BulletRow(harmless, {{"iTrigHurt", 0}}) + BulletRow(stunShot, {{"iDebuffID", stun}});
@@ -197,6 +199,15 @@ TEST_F(ShotsTest, ABulletHurtsMoreFromNearby) {  // the enemy is 3 m away
   EXPECT_EQ(HitWith100Attack(shot), 100);  // the bonus ends at 3 m
   ChangeAttribute(Hero(), "DistanceAttackValueDis", -3);
   EXPECT_EQ(HitWith100Attack(shot), 151);  // with 0 m, the whole bonus counts at any distance
+}
+
+TEST_F(ShotsTest, AnAttackBelowZeroHealsNobody) {
+  enemy->SetHPValue(100);
+  for (const char* const attack : {"Attack", "BodyHit"}) ChangeAttribute(Hero(), attack, -1000);
+  Fire(shot)->TrigHurt(*enemy);
+  EXPECT_EQ(enemy->HPValue(), 100);
+  run.World().SendBuff(enemy.Get(), &Hero(), venom);
+  EXPECT_EQ(enemy->HPValue(), 100);
 }
 
 TEST_F(ShotsTest, AHarmlessBulletIsFeltWithoutDamage) {
