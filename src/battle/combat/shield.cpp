@@ -40,7 +40,7 @@ int CEntityData::ChangeShieldValue(int damage) {
   CurrentShield = breaks ? 0 : before - damage;
   // With ShieldBreakProtect, the shield stops the whole hit that breaks it.
   const bool stopsAll = !breaks || (before > 0 && attribute->ShieldBreakProtect.Value() > 0);
-  if (damage >= 1 && before >= 1) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);  // also if the shield holds
+  if (breaks && before > 0) EntSelf->DispatchEvent(EntityEvent::ShieldBreak, 0);
   SendShieldView();
   return stopsAll ? 0 : damage - before;
 }

@@ -91,7 +91,7 @@ class CumulateShield : public CPassiveSpell {
   Ref<EffectEntity> shown;  // the opening, or the shield
 };
 
-// Each hit on the hero's shield gives the monsters around him a buff, even if the shield doesn't break.
+// When the hero's shield breaks, the monsters around him get a buff.
 class ShieldBreakShock : public CPassiveSpell {
   enum ArgIndex : std::size_t { radius, effectID, buffID };  // radius: in mm
 

@@ -311,7 +311,7 @@ TEST_F(CombatTest, AnInvincibleMonsterCanStillBeHealed) {
 TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
   Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
-  const auto shieldHit = Make<EventCount>(hero, EntityEvent::ShieldBreak);  // also comes if the shield holds
+  const auto broken = Make<EventCount>(hero, EntityEvent::ShieldBreak);
   struct Left {
     int64_t lostHP;
     int shield;
@@ -329,7 +329,7 @@ TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
   EXPECT_EQ(hit(0, 5), (Left{.lostHP = 5, .shield = 0}));
   own.attribute->Excute("ShieldBreakProtect", 1);  // the shield stops the whole hit that breaks it
   EXPECT_EQ(hit(20, 30), (Left{.lostHP = 0, .shield = 0}));
-  EXPECT_EQ(shieldHit->count, 4);  // not without a shield
+  EXPECT_EQ(broken->count, 3);  // each time that a shield of 20 has become 0
 }
 
 TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {

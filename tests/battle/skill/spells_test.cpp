@@ -33,7 +33,7 @@ constexpr int leavesTrail = 2107;
 constexpr int critLightning = 2108;   // lightning at each critical hit
 constexpr int critBullets = 2109;     // two more bullets at each critical hit
 constexpr int healingShield = 2111;   // healing beyond the maximum HP gives up to two layers of a shield
-constexpr int shieldShock = 2112;     // a hit on the shield slows the monsters within 4 m
+constexpr int shieldShock = 2112;     // when the shield breaks, the monsters within 4 m are slowed
 constexpr int fierceWhenHurt = 2115;  // a buff below 30 % of the HP
 constexpr int chargedShield = 2116;   // each full charge opens a shield, which stops bullets for 2 s
 constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
@@ -235,13 +235,15 @@ TEST_F(SpellsTest, TheTrailLastsUntilTheFightIsWon) {
   EXPECT_THAT(Trail(), IsEmpty());
 }
 
-TEST_F(SpellsTest, AHitOnTheShieldSlowsTheMonstersAround) {
+TEST_F(SpellsTest, ABreakingShieldSlowsTheMonstersAround) {
   Hero().SetPosition(middle - TSVector{3, 0, 0});
   const auto near = AddTarget({0, 0, 0}), far = AddTarget({2, 0, 0});  // 3 m and 5 m from him
   // Monsters of other rooms aren't slowed, and AddTarget() doesn't set the room.
   for (const auto& monster : {near, far}) monster->RoomIndex = run.Map().GetCurRoomInstance()->index;
   Learn(shieldShock);
-  ASSERT_GT(Hero().DataEntity->CurrentShield, 1);
+  Hero().DataEntity->CurrentShield = 2;
+  Hero().BeHit({.num = 1});
+  EXPECT_FALSE(near->HasBuff(slowed));  // the shield holds
   Hero().BeHit({.num = 1});
   EXPECT_TRUE(near->HasBuff(slowed));
   EXPECT_FALSE(far->HasBuff(slowed));
@@ -533,7 +535,7 @@ TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
     ErrorLog log;
     LearnSpell(script, args);
     EXPECT_THAT(log.Take(), SizeIs(1));
-    // All that would set off one of these spells: time, steps, a critical hit, and a hit on the shield.
+    // All that would set off one of these spells: time, steps, a critical hit, and a broken shield.
     run.stick = {1, 0};
     run.Step(3s);
     HitWithBullet(*target);
