@@ -177,8 +177,7 @@ class DecreaseHurt : public CPassiveSpell {
   void Apply() { hero->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
 };
 
-// The hero has a buff as long as his HP are below or above a limit. An old rule, kept on purpose: with a single HP, or
-// a maximum of one, he always has the buff.
+// The hero has a buff as long as his HP are below or above a limit.
 class PlayerBloodAngry : public CPassiveSpell {
   enum ArgIndex : std::size_t { comparison, hpPercent, buffID };  // the first one is "<", "<=", ">" or ">="
 
@@ -204,9 +203,11 @@ class PlayerBloodAngry : public CPassiveSpell {
       hero->RemoveBuffByID(Integer(buffID));
     }
   }
+  // The last HP counts as 0 %, even if the maximum is small. With a maximum of 1 it is also 100 %, so the hero always
+  // has the buff.
   void UpdateBuff(int64_t hp, int64_t max) {
-    const bool isOnlyOne = hp == 1 || max == 1;
-    SetBuffActive(hp > 0 && (isOnlyOne || IsWithinLimit(FP(hp) / FP(max))));
+    const FP hpShare = hp == 1 ? FP(0) : FP(hp) / FP(max);
+    SetBuffActive(hp > 0 && (max == 1 || IsWithinLimit(hpShare)));
   }
   bool IsWithinLimit(FP hpShare) const {
     const FP limit = Number(hpPercent) / 100;

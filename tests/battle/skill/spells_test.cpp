@@ -517,6 +517,20 @@ TEST_F(ChangedSpells, TheActiveSkillHealsAPartOfTheShield) {
   EXPECT_EQ(data.CurrentHP, 50 + 1);  // 20 % of 5, though a fixed-point number can't be exactly 0.2
 }
 
+TEST_F(ChangedSpells, ABuffAboveAShareOfTheHpDoesNotComeWithTheLastHp) {
+  const auto hasBuffWith = [&](int64_t hp) {
+    Hero().SetHPValue(hp);
+    Hero().SendChangeHPView(0);
+    return Hero().HasBuff(fierce);
+  };
+  LearnSpell("PlayerBloodAngry", ">|80|5007");  // above 80 % of the HP, the hero is fierce
+  EXPECT_TRUE(hasBuffWith(Hero().HPMaxValue()));
+  EXPECT_FALSE(hasBuffWith(2));
+  EXPECT_FALSE(hasBuffWith(1));
+  ChangeAttribute(Hero(), "HPMax", 1 - Hero().HPMaxValue());
+  EXPECT_TRUE(hasBuffWith(1));  // now this is all that he can have
+}
+
 TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   const auto target = AddTarget({0, 0, 3});
   MakeEachHitCritical();
