@@ -219,7 +219,7 @@ class CEntityData : public Object {
   void OnMPMaxUpdate(int64_t before);
   void OnAddCurShield(int64_t value);
   void OnAddMaxShield(int64_t value);
-  void SendHeal(FP value);
+  void SendHeal(FP value, FP extraShare = 0);  // extraShare 0.5: 50 % more
   void SendMPView(int64_t change);
   void SendShieldView();
   bool ExcuteOtherKey(std::string_view name, int64_t value, bool isUseMedicine);  // false: unknown key

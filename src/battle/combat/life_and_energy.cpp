@@ -78,28 +78,22 @@ static FP Share(int64_t tenThousandths, int64_t whole) { return Quotient(Int128(
 
 FP CEntityData::GetHP2HPAddPercent() const { return attribute->HP2HPAddPercent.Value() * (1 - GetHPPercent()); }
 
-void CEntityData::SendHeal(FP value) {
-  int64_t heal = value.Floor();
-  if (heal < 0) heal = std::max(heal, 1 - CurrentHP);  // a negative heal leaves at least 1 HP
-  WorldMgr::Get()->SendRecover(EntSelf, heal);
+// HPAdd is a bonus to each heal, and HPAddPercent scales the whole. With a bonus below 0, a heal may give nothing, but
+// it takes no HP. A value below 0 is a price in HP. It has no bonus, and leaves at least 1 HP.
+void CEntityData::SendHeal(FP value, FP extraShare) {
+  int64_t change = value.Floor();
+  if (value < 0) {
+    change = std::max(change, 1 - CurrentHP);
+  } else {
+    const FP whole = value + FP(attribute->HPAdd.Value());
+    change = std::max((whole * (1 + attribute->HPAddPercent.Value()) * (1 + extraShare)).Floor(), 0);
+  }
+  WorldMgr::Get()->SendRecover(EntSelf, change);
 }
 
-// An old rule, kept on purpose: here, the percentages only scale HPAdd. In the next two functions they scale the whole
-// heal.
-void CEntityData::Attribute_HP(int64_t value) {
-  const FP extra = FP(attribute->HPAdd.Value()) * (1 + attribute->HPAddPercent.Value()) * (1 + GetHP2HPAddPercent());
-  SendHeal(FP(value) + extra);
-}
-
-void CEntityData::Attribute_HPPercent(int64_t value) {
-  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()) *
-           (1 + GetHP2HPAddPercent()));
-}
-
-// Heals by a share of the maximum HP. HPAdd is a bonus to each heal. Missing HP don't add to this one.
-void CEntityData::Attribute_HPBasePercent(int64_t value) {
-  SendHeal((Share(value, GetHpMaxValue()) + FP(attribute->HPAdd.Value())) * (1 + attribute->HPAddPercent.Value()));
-}
+void CEntityData::Attribute_HP(int64_t value) { SendHeal(value, GetHP2HPAddPercent()); }
+void CEntityData::Attribute_HPPercent(int64_t value) { SendHeal(Share(value, GetHpMaxValue()), GetHP2HPAddPercent()); }
+void CEntityData::Attribute_HPBasePercent(int64_t value) { SendHeal(Share(value, GetHpMaxValue())); }
 
 // --- keys that CAttributeBase doesn't know
 

@@ -149,7 +149,7 @@ bool CWeaponComp::LimitDead() {
   const auto found = std::ranges::find_if(WeaponList(), canSave);
   if (found == WeaponList().end()) return false;
   const auto weapon = *found;
-  EntSelf->DataEntity->ExcuteAttributes("HPRecover", weapon->GetReviveHpVal());
+  EntSelf->DataEntity->ExcuteAttributes("HPRecoverFixed", weapon->GetReviveHpVal());
   weapon->OnWeaponUseReviveAct();
   NotifyLost(*weapon);
   const Change change = Remove(weapon);  // he may hold another weapon now

@@ -295,8 +295,34 @@ TEST_F(CombatTest, AHealCanGiveAShareOfTheMaximum) {
   EXPECT_EQ(hero.HPValue(), 1 + (hero.HPMaxValue() + 9) / 10);  // 10 % of the maximum, rounded up
 
   enemy->DataEntity->CurrentHP = 100000;
-  enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);  // attributes for heals would add to this one
+  enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);  // bonuses for heals would add to this one
   EXPECT_EQ(enemy->HPValue(), 250000);                              // 50 % of 300000 more
+}
+
+TEST_F(CombatTest, BonusesForHealsScaleTheWholeHeal) {
+  Player& hero = Hero();
+  hero.DataEntity->CurrentShield = 0;  // it would pay a part of the price
+  ChangeAttribute(hero, "HPMax", 1000 - hero.HPMaxValue());
+  const auto changeBy = [&](std::string_view heal) {
+    hero.SetHPValue(500);
+    hero.DataEntity->ExcuteAttributes(heal);
+    return hero.HPValue() - 500;
+  };
+  ChangeAttribute(hero, "HPAdd", 10);
+  ChangeAttribute(hero, "HPAdd%", 50 * percent);
+  EXPECT_EQ(changeBy("HPRecover + 50"), 90);       // 50 + 10, and 50 % more
+  EXPECT_EQ(changeBy("HPRecover% + 5"), 90);       // 5 % of 1000 are 50
+  EXPECT_EQ(changeBy("HPRecoverFixed + 50"), 50);  // has no bonus
+  for (const auto* const price : {"HPRecover - 50", "HPRecover% - 5", "HPRecoverBase% - 5"}) {
+    EXPECT_NEAR(changeBy(price), -50, 1) << price;  // has none, either. 5 % are a little more than 0.05
+  }
+
+  ChangeAttribute(hero, "HP2HPAdd%", 100 * percent);  // the half of this, since half of his HP are missing
+  EXPECT_EQ(changeBy("HPRecover + 50"), 135);
+  EXPECT_EQ(changeBy("HPRecoverBase% + 5"), 90);  // doesn't depend on the missing HP
+
+  ChangeAttribute(hero, "HPAdd%", -200 * percent);  // now -150 %
+  EXPECT_EQ(changeBy("HPRecover + 50"), 0);
 }
 
 TEST_F(CombatTest, AnInvincibleMonsterCanStillBeHealed) {

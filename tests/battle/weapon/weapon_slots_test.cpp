@@ -68,6 +68,7 @@ TEST_F(WeaponSlotsTest, SomeWeaponsAreUsedUpToSaveTheirHerosLife) {
   const int gun = AddGun(), lifeSaver = AddGun({{"iReviveHpVal", 50}});
   Pick(gun);
   Pick(lifeSaver);
+  ChangeAttribute(Hero(), "HPAdd", 10);  // more HP from heals doesn't count here
   run.Kill(Hero());
   EXPECT_FALSE(Hero().IsDead());
   EXPECT_EQ(Hero().HPValue(), 50);
