@@ -314,10 +314,10 @@ std::map<int, std::set<std::string>> BuffsOfDishes() {
   return buffs;
 }
 
-// With MoveSpeed%, a dish would do nothing, and with any other attribute, it would heal the hero in each frame.
+// With any other attribute, a dish would heal the hero in each frame.
 TEST_F(SampleGame, HasDishesWithAttributesThatFoodCanChange) {
   const std::set<std::string> attributes{"HPRecover",  "MPRecover",   "AttackValue", "AttackSpeed%",
-                                         "CriteRate%", "CritDamage%", "ShieldMax"};
+                                         "CriteRate%", "CritDamage%", "ShieldMax",   "MoveSpeed%"};
   for (const auto& [buff, icons] : BuffsOfDishes()) {
     const std::string change(tables.DT_Buff_Alone.GetItemByID(buff)->sAttributes);
     EXPECT_THAT(attributes, testing::Contains(change.substr(0, change.find(' ')))) << buff;

@@ -1,4 +1,4 @@
-// Food that a hero eats in battle: it heals, gives energy, or raises an attribute for a while.
+// Food that a hero eats in battle: it heals, gives energy, or changes an attribute for a while.
 #include "battle/combat/foods.h"
 
 #include "battle/combat/entity_data.h"
@@ -22,15 +22,15 @@ namespace {
 constexpr struct FoodKind {
   std::string_view key;  // in a buff's row
   FoodBuffType type;
-  const char* attribute;  // the change that the hero gets; {0} stands for the value. null: none
+  const char* attribute;  // the change that the hero gets; {0} stands for the value
 } kinds[] = {{"HPRecover", FoodBuffType::HP, "HPRecover + {0}"},
              {"MPRecover", FoodBuffType::Energy, "MPRecover + {0}"},
              {"AttackValue", FoodBuffType::Attack, "Attack + {0}"},
              {"AttackSpeed%", FoodBuffType::AttackSpd, "AttackSpeed% + {0}"},
              {"CritDamage%", FoodBuffType::CritStrike, "CritValue% + {0}"},
              {"CriteRate%", FoodBuffType::CritStrikeRate, "CritRate% + {0}"},
-             {"ShieldMax", FoodBuffType::ShieldMax, "ShieldRecover + {0}"},
-             {"MoveSpeed%", FoodBuffType::MoveSpd, nullptr}};
+             {"ShieldMax", FoodBuffType::ShieldMax, "ShieldMax + {0}"},
+             {"MoveSpeed%", FoodBuffType::MoveSpd, "MoveSpeed% + {0}"}};
 
 const FoodKind& FindKind(std::string_view key) {
   const auto* const found = std::ranges::find(kinds, key, &FoodKind::key);
@@ -105,12 +105,12 @@ void FoodBuff::AddEffect(const TBuff_alone& row) {
   }
   const FoodKind& kind = FindKind(words[0]);
   const auto numbers = CellNumbers(words[2], '/');
-  if (!kind.attribute || numbers.empty()) return;
+  if (numbers.empty()) return;
   const bool hasInterval = numbers.size() > 1;
   FoodBuffAction action;
   action.mBuffType = kind.type;
   action.attribute = kind.attribute;
-  action.value = hasInterval ? numbers[1] : numbers[0];
+  action.value = (hasInterval ? numbers[1] : numbers[0]) * CDT_Goods_Goods::GetSymbol(words[1]);
   action.Duration = FP::FromFloat(float(row.iTime) / 1000.0f);
   action.Interval = hasInterval ? FP(numbers[0]) / 1000 : FP(0);
   if (action.Duration > MaxDuration) {

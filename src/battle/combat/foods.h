@@ -1,5 +1,5 @@
-// Food that a hero eats in battle: it heals, gives energy, or raises an attribute for a while. New food ends older food
-// with the same effect.
+// Food that a hero eats in battle: it heals, gives energy, or changes an attribute for a while. New food ends older
+// food with the same effect.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@
 
 struct TBuff_alone;
 
-enum class FoodBuffType {  // no food has HPAndEnergy, MoveSpd, HPBuff or EnergyBuff
+enum class FoodBuffType {  // no food has HPAndEnergy, HPBuff or EnergyBuff
   HP,
   Energy,
   HPAndEnergy,
@@ -25,14 +25,14 @@ enum class FoodBuffType {  // no food has HPAndEnergy, MoveSpd, HPBuff or Energy
   ShieldMax
 };
 
-// An effect of a food. HP and energy come in portions, once or at intervals. Other attributes are raised at the start,
-// and lowered again at the end.
+// An effect of a food. HP and energy come in portions, once or at intervals. Other attributes change at the start, and
+// change back at the end.
 class FoodBuffAction {
  public:
   FoodBuffType mBuffType = FoodBuffType::HP;
   const char* attribute = "";  // "HPRecover + {0}": {0} stands for the value
-  int64_t value = 0;           // of each portion, or by which the attribute is raised
-  FP Duration;  // s. 0: a single portion; an attribute stays raised until the hero eats other food with this effect
+  int64_t value = 0;           // of each portion, or of the change. Food may also take something: then it is below 0
+  FP Duration;  // s. 0: a single portion; an attribute stays changed until the hero eats other food with this effect
   FP Interval;  // s between two portions; 0: each frame brings one
 
   void OnStart();

@@ -63,10 +63,7 @@ void CEntityData::ChangeMPValue(int64_t cost) {
   SendMPView(-cost);
 }
 
-void CEntityData::Attribute_MP(int64_t value) {
-  CurrentMP = std::min(CurrentMP + value, MpMax);
-  SendMPView(value);
-}
+void CEntityData::Attribute_MP(int64_t value) { ChangeMPValue(-value); }
 
 void CEntityData::SendChangeHPView() {
   if (EntSelf->TypeEntity == ETypeEntity::Hero) EntSelf->SendChangeHPView(0);

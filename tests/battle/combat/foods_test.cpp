@@ -19,10 +19,14 @@ using items::bread, items::pumpkinSoup;
 namespace {
 
 constexpr int healOfBread = 50;
-constexpr int soup = 9102;   // heals 5 HP each second, for 10 s
-constexpr int candy = 9103;  // heals 5 HP in each frame, for 0.5 s
-constexpr int spice = 9101;  // 20 % more damage of critical hits, for 2 s
-constexpr int tea = 9104;    // 5 points for the shield, for 2 s
+constexpr int soup = 9102;          // heals 5 HP each second, for 10 s
+constexpr int candy = 9103;         // heals 5 HP in each frame, for 0.5 s
+constexpr int spice = 9101;         // 20 % more damage of critical hits, for 2 s
+constexpr int tea = 9104;           // 5 points more for the shield, for 2 s
+constexpr int coffee = 9105;        // 20 % more speed, for 2 s
+constexpr int wine = 9106;          // 20 % less speed, for 2 s
+constexpr int rottenApple = 9107;   // takes 30 HP
+constexpr int sleepingPill = 9108;  // takes more energy than the hero has
 constexpr Duration longerThanSoup = 13s;
 
 // An item with one effect.
@@ -31,7 +35,9 @@ std::string FoodRow(int id, std::string_view effect, int ms) {
          TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}, {"sAttributes", effect}, {"iTime", ms}});
 }
 const std::string rows = FoodRow(soup, "HPRecover + 1000/5", 10000) + FoodRow(candy, "HPRecover + 5", 500) +
-                         FoodRow(spice, "CritDamage% + 20", 2000) + FoodRow(tea, "ShieldMax + 5", 2000);
+                         FoodRow(spice, "CritDamage% + 20", 2000) + FoodRow(tea, "ShieldMax + 5", 2000) +
+                         FoodRow(coffee, "MoveSpeed% + 20", 2000) + FoodRow(wine, "MoveSpeed% - 20", 2000) +
+                         FoodRow(rottenApple, "HPRecover - 30", 0) + FoodRow(sleepingPill, "MPRecover - 99999", 0);
 
 struct FoodsTest : testing::Test {
   LevelRun run{[] { AddToSampleGame(rows); }};
@@ -140,19 +146,44 @@ TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {
   EXPECT_EQ(Hero().HPValue(), 1);
 }
 
-TEST_F(FoodsTest, FoodAlsoRaisesCriticalDamageAndTheShieldInATeam) {
+TEST_F(FoodsTest, FoodCanChangeAttributesForAWhile) {
+  CEntityData& own = *Hero().DataEntity;
+  const auto criticalDamage = [&] { return own.attribute->CritValue.ValueLong(); };
+  const auto maxShield = [&] { return own.GetMaxShield(); };
+  const auto shield = [&] { return int64_t(own.CurrentShield); };
+  const auto speed = [&] { return own.attribute->MoveSpeedPercent.ValueLong(); };
+  const struct {
+    int food;
+    std::function<int64_t()> read;
+    int64_t change;
+  } cases[] = {{spice, criticalDamage, 20 * percent},
+               {tea, maxShield, 5},
+               {tea, shield, 5},
+               {coffee, speed, 20 * percent},
+               {wine, speed, -20 * percent}};
+  const auto expectChanges = [&] {
+    for (const auto& [food, read, change] : cases) {
+      SCOPED_TRACE(food);
+      const int64_t before = read();
+      Eat(food);
+      StepInTeam(5);
+      EXPECT_EQ(read(), before + change);
+      StepInTeam(FramesOf(2s));
+      EXPECT_EQ(read(), before);
+    }
+  };
+  expectChanges();
   JoinTeam();
-  const auto criticalDamage = [&] { return Hero().DataEntity->attribute->CritValue.ValueLong(); };
-  const int64_t before = criticalDamage();
-  Hero().DataEntity->CurrentShield = 0;
-  Eat(spice);
-  Eat(tea);
-  StepInTeam(5);
-  EXPECT_EQ(criticalDamage(), before + 20 * percent);
-  EXPECT_EQ(Hero().DataEntity->CurrentShield, 5);
-  StepInTeam(FramesOf(2s));
-  EXPECT_EQ(criticalDamage(), before);
-  EXPECT_EQ(Hero().DataEntity->CurrentShield, 0);
+  expectChanges();
+}
+
+TEST_F(FoodsTest, BadFoodTakesHpAndEnergy) {
+  Hero().DataEntity->CurrentShield = 0;  // it would stop some damage
+  Eat(rottenApple);
+  Eat(sleepingPill);
+  run.Step(300ms);
+  EXPECT_EQ(Hero().HPValue(), 100 - 30);
+  EXPECT_EQ(Hero().DataEntity->CurrentMP, 0);
 }
 
 }  // namespace
