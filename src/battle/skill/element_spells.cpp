@@ -139,8 +139,8 @@ class ElemBomb : public CPassiveSpell {
   FP sinceLastThrow;  // s
 };
 
-// The hero leaves a trail behind him that gives buffs to enemies. When he has won the next fight, the trail disappears,
-// and the spell does nothing any more: an old rule, kept on purpose.
+// The hero leaves a trail behind him that gives buffs to enemies. When he has won a fight, the trail disappears, and
+// his next steps leave a new one.
 //
 // The trail consists of pieces. Whenever the hero has gone far enough, the head of the trail jumps to him, and a new
 // piece stays where the head was. Only the head is seen.
@@ -191,9 +191,7 @@ class ElemPath : public CPassiveSpell {
   void OnPassRoom(const std::string&, int, const EventArgs& args) {  // the layer of the room
     const CRoomInstance* const room = CMapMgr::Get()->GetEntityRoomInstance(hero);
     const bool isOwnRoom = !args.empty() && room && args[0].As<int>() == room->CurLayer;
-    if (!isOwnRoom) return;
-    RemoveTrail();
-    StopListeningToHero();  // so he leaves no trail any more
+    if (isOwnRoom) RemoveTrail();
   }
 
   void RemoveTrail() {

@@ -62,7 +62,7 @@ void CPassiveSpell::UnLoad() {
   const Ref<CPassiveSpell> keep(this);  // the calls below may release the last reference
   if (const auto shown = std::exchange(effect, nullptr)) shown->DisposeAll();
   hero->DataEntity->ApplyOrRevert(attributeChanges, CEntityData::revert);
-  StopListeningToHero();
+  for (const auto& [event, handle] : std::exchange(heroEvents, {})) hero->RemoveEvent(event, handle);
   CMapMgr* const map = CMapMgr::Get();
   for (const auto& [event, handle] : std::exchange(mapEvents, {})) {
     if (map) map->RemoveEvent(event, handle);
@@ -136,7 +136,4 @@ void CPassiveSpell::ListenToMap(std::string_view event, EventHandle handle) {
 void CPassiveSpell::EachFrame(Handler<FP> update) {
   mTimerSys->AddToUpdater(update);
   updates.push_back(update);
-}
-void CPassiveSpell::StopListeningToHero() {
-  for (const auto& [event, handle] : std::exchange(heroEvents, {})) hero->RemoveEvent(event, handle);
 }

@@ -61,7 +61,6 @@ class CPassiveSpell : public Object {
   void ListenToHero(std::string_view event, EventHandle handle);
   void ListenToMap(std::string_view event, EventHandle handle);
   void EachFrame(Handler<FP> update);  // the argument is the length of the frame in seconds
-  void StopListeningToHero();
 
   std::vector<std::string> mArgs;  // empty until CheckArgs() reads them
   TimerSystem* mTimerSys = nullptr;
