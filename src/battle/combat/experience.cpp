@@ -4,6 +4,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_fight.h"
+#include "battle/skill/skill_offers.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/timer_system.h"
 #include "battle/world/world_mgr.h"
@@ -27,10 +28,13 @@ static bool IsFightOn() {
 // Lets the player choose a talent. The window covers all buttons, so it waits for the end of a fight. It shows the
 // level that the hero has when it opens: after two levels at once, the same number twice.
 static void OfferTalent(const Ref<Entity>& hero, const ExpData& levels) {
+  if (hero->IsDisposed()) return;  // he has died for good meanwhile
   constexpr FP untilNextFrame = 0;
   if (IsFightOn()) {
     TimerSystem::Get()->AddDelayToTrrgger([hero, &levels](FP) { OfferTalent(hero, levels); }, untilNextFrame);
   } else {
+    // The talents from which the window draws depend on the level, and on those that he has.
+    if (hero->IsSelf) CHeroSkillRandom::Instance().Init(dynamic_cast<Player&>(*hero));
     X2MBridge::Post(LMEvent_ShowChoose{.curLevel = levels.currentlevel + 1, .IsSelf = hero->IsSelf});
   }
 }

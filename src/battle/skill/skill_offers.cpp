@@ -30,25 +30,24 @@ static int WeightAtLevel(const TSkill_slotin& row, int level) {
 
 void CHeroSkillRandom::Init(Player& player) {
   const std::lock_guard hold(lock);
-  hero = Ref<Player>(&player);
+  if (hero.Get() != &player) {  // another hero than before
+    hero = Ref<Player>(&player);
+    const auto& skills = player.SkillAgent->GetSkillList();
+    excluded = {skills.begin(), skills.end()};
+  }
   candidates.clear();
   totalWeight = 0;
 
   const CEntityData& heroData = *player.DataEntity;
   constexpr int lastBeginnerLevel = 213;  // id of a global setting
   const bool isBeginner = heroData.GetLevel() <= CDTMgr::Instance().DT_Global.Number(lastBeginnerLevel).value_or(0);
-  const auto hasSkill = [&](int skillID) { return player.SkillAgent->GetSkillByID(skillID) != nullptr; };
   for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
     const bool isForAllHeroes = row.iCharID == 0, needsOtherSkill = row.iPrevSkillID != 0;
     if (!isForAllHeroes && row.iCharID != heroData.EntityID) continue;
-    if (needsOtherSkill && !hasSkill(row.iPrevSkillID)) continue;
-    if (hasSkill(row.iSkillID)) continue;
-    // An old rule, kept on purpose: the weight for a level only decides whether the skill is on offer. The draw uses
-    // the usual weight.
-    const int weight = isBeginner ? row.iNewbieWeight : row.iWeight;
-    const int levelWeight = WeightAtLevel(row, heroData.GetLevel());
-    const bool isOnOffer = (isBeginner ? weight : levelWeight) >= 1;
-    if (!isOnOffer) continue;
+    if (needsOtherSkill && !player.SkillAgent->GetSkillByID(row.iPrevSkillID)) continue;
+    if (excluded.contains(row.iSkillID)) continue;
+    const int weight = isBeginner ? row.iNewbieWeight : WeightAtLevel(row, heroData.GetLevel());
+    if (weight < 1) continue;
     candidates.push_back({row.iSkillID, weight});
     totalWeight += weight;
   }
@@ -60,10 +59,12 @@ void CHeroSkillRandom::DeInit(const Player& player) {
   hero = nullptr;
   totalWeight = 0;
   candidates.clear();
+  excluded.clear();
 }
 
 void CHeroSkillRandom::ExcludeSkillInRandList(int skillid) {
   const std::lock_guard hold(lock);
+  excluded.insert(skillid);
   const auto found = std::ranges::find(candidates, skillid, &Candidate::skill);
   if (found == candidates.end()) return;
   totalWeight -= found->weight;
@@ -84,7 +85,7 @@ std::vector<int> CHeroSkillRandom::GetSkill9() {
   const std::lock_guard hold(lock);
   std::vector<Candidate> drawn;  // not among the candidates during the draw, so that no skill comes twice
   int weightLeft = totalWeight;
-  for (int i = 0; i < 9 && weightLeft >= 0; ++i) {
+  for (int i = 0; i < 9; ++i) {
     int ticket = LocalRandom::Next(0, weightLeft);  // not from RandomMgr: only this device draws
     int weight = 0;                                 // of the skill that the ticket belongs to
     for (auto candidate = candidates.begin(); candidate != candidates.end(); ++candidate) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "battle/forward.h"
@@ -13,9 +14,9 @@ class CHeroSkillRandom {
  public:
   static CHeroSkillRandom& Instance();
 
-  void Init(Player& player);
+  void Init(Player& player);                 // at the start, and at each new level: makes the list for this level
   void DeInit(const Player& player);         // does nothing if another hero has called Init() since
-  void ExcludeSkillInRandList(int skillid);  // the hero has it now
+  void ExcludeSkillInRandList(int skillid);  // the hero has got it. He isn't offered it again, even if he loses it
   std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: he has nearly all skills
 
  private:
@@ -26,5 +27,6 @@ class CHeroSkillRandom {
   std::mutex lock;
   Ref<Player> hero;
   std::vector<Candidate> candidates;  // the skills that he can be offered
+  std::set<int> excluded;             // those that he has ever had
   int totalWeight = 0;                // of the candidates
 };

@@ -3,8 +3,12 @@
 
 #include <gmock/gmock.h>
 
+#include "battle/skill/skill_agent.h"
+#include "config/tables/constants.h"
 #include "config/tables/skills.h"
 #include "platform/local_random.h"
+#include "platform/text.h"
+#include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "support/table_rows.h"
 
@@ -83,34 +87,69 @@ TEST_F(SkillOffers, HasOtherWeightsForBeginners) {
   EXPECT_THAT(offerIfBeginnersAreUpToLevel(0), ElementsAre(2));
 }
 
-// "1|5" is the weight 5 at level 1, which the hero has. An old rule, kept on purpose: if this weight is below 1, the
-// skill isn't offered. Otherwise the draw uses the usual weight.
-TEST_F(SkillOffers, UsesWeightsForALevelOnlyToLeaveSkillsOut) {
-  Load(Offered(1, {{"sSpecialWeight", "1|999999"}}) + Offered(2, {{"sSpecialWeight", "1|5"}}) +
-       Offered(3, {{"sSpecialWeight", "1|-5"}}) + Offered(4, {{"sSpecialWeight", "7|0"}}));
-  int firstDraws = 0;  // of the skill 2
-  for (int draw = 0; draw < 150; ++draw) {
-    const auto offer = DrawFewerThanNine();
-    EXPECT_THAT(offer, UnorderedElementsAre(1, 2, 4));
-    firstDraws += offer[0] == 2;
-  }
-  EXPECT_NEAR(firstDraws, 50, 20);  // a third, as with the same weight for each skill
+// "1|0" is the weight 0 at level 1, which the hero has.
+TEST_F(SkillOffers, UsesTheWeightForTheHerosLevel) {
+  constexpr int high = 100'000'000;
+  Load(Offered(1, {{"iWeight", high}, {"sSpecialWeight", "1|0"}}) +
+       Offered(2, {{"iWeight", 0}, {"sSpecialWeight", Format("7|0:1|{0}", high)}}) +
+       Offered(3, {{"sSpecialWeight", Format("7|{0}", high)}}));
+  for (int draw = 0; draw < 3; ++draw) EXPECT_THAT(DrawFewerThanNine(), ElementsAre(2, 3));
 }
 
-// Before the first level, a hero may already have a skill, such as one that his weapon brings along.
-TEST(FirstSkillOffer, KnowsTheSkillsThatTheHeroHasFromTheStart) {
-  constexpr int knownSkill = 2001, nextSkill = 2099, alwaysOffered = 9'999'999;
-  LevelRun run([] {
-    AddToSampleGame(TableRow("Skill_slotin", {{"iSkillID", nextSkill},
-                                              {"iWeight", alwaysOffered},
-                                              {"iNewbieWeight", alwaysOffered},
-                                              {"iPrevSkillID", knownSkill}}));
-  });
-  run.Hero().AddPassiveSkill(knownSkill);
+// In the sample game, with two more skills. Their weight is so high that they are on offer whenever they may be.
+struct OffersOfARun : testing::Test {
+  static constexpr int knownSkill = 2001, nextSkill = 2098;  // the hero can learn the second one after the first one
+  static constexpr int skillOfLevel4 = 2099;                 // the first level without the weights for beginners
+  LevelRun run{[] {
+    constexpr int high = 9'999'999;
+    AddToSampleGame(
+        TableRow("Skill_slotin",
+                 {{"iSkillID", nextSkill}, {"iWeight", high}, {"iNewbieWeight", high}, {"iPrevSkillID", knownSkill}}) +
+        TableRow("Skill_slotin", {{"iSkillID", skillOfLevel4}, {"sSpecialWeight", Format("4|{0}", high)}}));
+  }};
+  Player& hero = run.Hero();
+  static std::vector<int> Draw() { return CHeroSkillRandom::Instance().GetSkill9(); }
+  std::size_t CountChoicesAfterNewLevel() {
+    CEntityData& data = *hero.DataEntity;
+    data.AddExp(CDTMgr::Instance().DT_Exp_Exp.GetItemByID(data.Level)->iExp);
+    run.Step(1.1s);  // the choice comes after 1 s
+    return run.Take<LMEvent_ShowChoose>().size();
+  }
+};
+
+TEST_F(OffersOfARun, AreMadeAnewAtEachNewLevel) {
   run.Step();
-  const auto offer = CHeroSkillRandom::Instance().GetSkill9();
-  EXPECT_THAT(offer, Contains(nextSkill));
-  EXPECT_THAT(offer, Not(Contains(knownSkill)));
+  hero.AddPassiveSkill(knownSkill);
+  EXPECT_THAT(Draw(), Not(Contains(nextSkill)));
+  for (const int level : {2, 3, 4, 5}) {
+    EXPECT_EQ(CountChoicesAfterNewLevel(), 1u);
+    const auto offer = Draw();
+    EXPECT_THAT(offer, Contains(nextSkill));
+    EXPECT_EQ(std::ranges::count(offer, skillOfLevel4), level == 4 ? 1 : 0) << level;
+  }
+}
+
+// Before the first level, a hero may already have a skill, such as one that his weapon brings along. When he puts this
+// weapon away, he loses the skill.
+TEST_F(OffersOfARun, HaveNoSkillThatTheHeroHasEverHad) {
+  for (const auto& row : DataTableMgr::Instance().GetAllSkill_slotin()) {
+    if (row.iSkillID != nextSkill) hero.AddPassiveSkill(row.iSkillID);
+  }
+  run.Step();
+  ErrorLog log;  // has an error for each offer of fewer than nine skills
+  EXPECT_THAT(Draw(), ElementsAre(nextSkill));
+  hero.AddPassiveSkill(nextSkill);
+  for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
+  CountChoicesAfterNewLevel();
+  EXPECT_THAT(Draw(), testing::IsEmpty());
+}
+
+TEST_F(OffersOfARun, EndWithTheHero) {
+  run.Step();
+  const Ref<Player> keep(&hero);
+  hero.RemoveFromWorld();  // as after his last death
+  EXPECT_EQ(CountChoicesAfterNewLevel(), 0u);
+  EXPECT_THAT(Draw(), testing::IsEmpty());
 }
 
 }  // namespace
