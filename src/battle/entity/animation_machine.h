@@ -5,7 +5,7 @@
 //   "AttackPrev"             the wind-up of a monster's attack, or a hero who shoots
 //   "AttackEnd"              the recovery after it
 //   "Skill", "SkillEnd"      a strike, and the recovery after it
-//   "Skill01" to "Skill06"   the own attacks of each kind of monster
+//   "Skill01" to "Skill06"   the own attacks of each kind of monster; a hero's gestures for his active skill
 //   "Prepare", "Cumulate"    the clip before a charge, and the charge
 //   "Dizzy", "Hitted"        a stun; the entity flinches at a hit
 //   "Fell"                   a stroke at a tree or ore

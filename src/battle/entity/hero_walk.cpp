@@ -154,6 +154,11 @@ void MoveComp::TurnLegs(std::string_view state, TSVector step) {
 void MoveComp::ChooseStandingState() {
   Player& player = GetPlayer();
   const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
+  const bool isGesture = state.starts_with("Skill0");  // for his active skill: "Skill01" to "Skill06"
+  if (isGesture) {                                     // it goes on, and then he stands
+    player.AnimComp->AniFSMMachine->SetHistoryState("Idle");
+    return;
+  }
   const bool wasCharging = state == "FowardCumulate" || state == "BackCumulate";
   const bool wasShooting = state == "FowardAttackPrev" || state == "BackAttackPrev";
   const bool wasStriking = state == "FowardSkill" || state == "BackSkill";

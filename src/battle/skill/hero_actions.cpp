@@ -137,12 +137,6 @@ void PlayModelAction::OnStart(Entity& caller) {
   if (!clip.empty() && CanAct(caller)) caller.AnimComp->Play(clip);
 }
 
-void PlayModelAction::EndClip(Entity& caller) {
-  if (clip.empty() || caller.IsDisposed()) return;
-  const bool hasBegunAttack = caller.AnimComp->IsAttacking();  // during the clip. It goes on
-  if (CanAct(caller) && !hasBegunAttack) {
-    caller.AnimComp->Play("Idle");
-  } else {
-    caller.AnimComp->ClearCurAni();  // otherwise the next Play() of this clip would do nothing
-  }
+void PlayModelAction::OnStop(Entity& caller) {
+  if (!caller.IsDisposed()) caller.AnimComp->ClearCurAni();  // otherwise the next Play() of this clip would do nothing
 }

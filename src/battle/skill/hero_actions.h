@@ -75,17 +75,15 @@ class PlayEffectAction : public SkillAction {
   Ref<EffectEntity> effect;  // null: not shown now
 };
 
-// The hero's figure plays a clip.
+// The hero's figure plays a clip, until it is over or the hero does something else. The action may end before it.
 class PlayModelAction : public SkillAction {
  public:
   explicit PlayModelAction(const QVSkillEditor::SkillAction& record);
 
  protected:
   void OnStart(Entity& caller) override;
-  void OnStop(Entity& caller) override { EndClip(caller); }
-  void OnCancel(Entity& caller) override { EndClip(caller); }
+  void OnStop(Entity& caller) override;
 
  private:
-  void EndClip(Entity& caller);
   std::string clip;  // empty: the skill's file names none
 };

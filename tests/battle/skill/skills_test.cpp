@@ -98,6 +98,34 @@ TEST_F(SkillsTest, TheButtonStartsTheActiveSkill) {
   EXPECT_THAT(run.World().GetEntities<EffectEntity>(), IsEmpty());
 }
 
+// The clip "Skill01" takes 0.5 s, and the skill 1 s. The hero has a blade, so his attack is the state "Skill".
+TEST_F(SkillsTest, TheHeroShowsTheGestureOfHisSkillUntilItIsOverOrHeWalksOrAttacks) {
+  const auto walk = [&] { run.stick = {1, 0}; };
+  const auto attack = [] {
+    GameMgr::Get()->GetMgr<InputMgr>()->UpdateInput(
+        {.isInputFire = true, .touchState = int(InputUIEventType::PressDown)});
+  };
+  const struct {
+    const char* what;
+    std::function<void()> act;  // what the player does when the gesture has been shown for two frames
+    int framesOfGesture;
+    std::string_view nextState;
+  } cases[] = {{"nothing", [] {}, 7, "Idle"}, {"he walks", walk, 2, "Run"}, {"he attacks", attack, 2, "Skill"}};
+  const auto state = [&] { return run.Hero().AnimComp->AniFSMMachine->CurStateName(); };
+  for (const auto& [what, act, framesOfGesture, nextState] : cases) {
+    run.Hero().SkillComp->ChangeActiveSkill(burst);  // a new one has no cooldown
+    run.Step(1, SkillBtns::ActiveSkill);
+    run.Step();
+    int frames = 0;
+    for (; state() == "Skill01"; run.Step()) {
+      if (++frames == 2) act();
+    }
+    EXPECT_EQ(std::pair(frames, state()), std::pair(framesOfGesture, nextState)) << what;
+    run.stick = {};
+    run.Step(1s);  // until the skill is over
+  }
+}
+
 TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
   const auto startsByPress = [&] {
     run.Take<LMEvent_SkillStart>();
