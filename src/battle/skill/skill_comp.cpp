@@ -69,13 +69,13 @@ void SkillComp::TriggerSkill(int idx) {
   }
 }
 
-// During the cooldown, the press has no effect on the skill. But the hero becomes visible again, and his player hears
-// the sound.
+// During the cooldown, the press has no effect, but the player hears the sound.
 void SkillComp::TriggerActiveSkill(Player& player) {
-  player.ResumeVisible();
   const auto skill = GetSkill();
   if (!skill) return;
   const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(skill->Cfg().Id);
   if (row && (player.IsSelf || skill->CanBegin())) CSoundMgr::LPlaySound(row->iSkillSoundID);
+  if (!skill->CanBegin()) return;
+  player.ResumeVisible();
   skill->TriggerSkill();
 }

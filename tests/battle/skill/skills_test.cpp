@@ -141,6 +141,21 @@ TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
   EXPECT_TRUE(startsByPress());
 }
 
+TEST_F(SkillsTest, AnInvisibleHeroIsSeenAgainOnlyIfThePressStartsHisSkill) {
+  const auto isInvisibleAfterPress = [&] {
+    run.Hero().SetInvisible();
+    run.Step(1, SkillBtns::ActiveSkill);
+    return run.Hero().IsInvisible;
+  };
+  EXPECT_FALSE(isInvisibleAfterPress());
+  run.Step(5);
+  EXPECT_TRUE(isInvisibleAfterPress());  // while it runs
+  run.Step(6s);
+  EXPECT_TRUE(isInvisibleAfterPress());  // during its cooldown of 8 s
+  run.Step(2s);
+  EXPECT_FALSE(isInvisibleAfterPress());
+}
+
 // First, the button shows for 1 s that the skill runs. Then it shows the rest of the cooldown, which is 7 s.
 TEST_F(SkillsTest, TheButtonShowsTheCooldownFromTheEndOfTheSkillOn) {
   run.Take<LMEvent_SkillCDStart>();
