@@ -59,7 +59,8 @@ class CBuffEffect : public Object {
 
   Entity* Source() const { return giver.Get(); }  // the entity that gave the buff; null: none
   // A number that came with the buff, or the default if there are fewer. Number 0 multiplies the damage of lightning,
-  // and some scripts use it in their own ways. Number 1 is additional damage of each effect.
+  // and some scripts use it in their own ways. Number 1 is additional damage of each effect. Number 2 is the time in ms
+  // of the area that gave the buff.
   FP Arg(std::size_t index, FP defaultValue) const { return index < args.size() ? args[index] : defaultValue; }
   FP Now() const;    // on the battle's clock, s
   void BeginStun();  // stuns the owner until EndStun() or the end of the buff (stuns.cpp)

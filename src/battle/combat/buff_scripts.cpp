@@ -95,12 +95,13 @@ class Range : public CBuffEffect {
   }
 };
 
-// Gives the owner a share of his missing energy, once. sArgs: percent. The buff's first number (see Arg()) divides the
-// amount: 1000 for all of it, 2000 for half. Without this number, nothing happens.
+// Gives the owner a share of his missing energy, once. sArgs: percent. The time of the area that gave the buff divides
+// the amount: 1000 ms for all of it, 2000 for half. A single number that came with the buff counts as this time (see
+// Arg()). Without a number, nothing happens.
 class RecoverPercentMP : public CBuffEffect {
  protected:
   void OnBegin() override {
-    const FP divisor = Arg(0, 0) / 1000;
+    const FP divisor = Arg(2, Arg(0, 0)) / 1000;
     if (row->sArgs.empty() || divisor <= 0) return;
     const int percent = ParseInt(row->sArgs).value_or(0);
     CEntityData& data = *owner->DataEntity;

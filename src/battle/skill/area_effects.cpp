@@ -181,9 +181,8 @@ void SearchingArea::Act() {
 
 void SearchingArea::GiveBuffs(Entity& target) {
   if (target.IsDead()) return;
-  // CBuffEffect::Arg() says what these numbers do. That the first one is the area's life time in ms is an old rule,
-  // kept on purpose.
-  for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {lifeTime, ExtraHurt});
+  constexpr int usualDamage = 1;  // CBuffEffect::Arg() says what these numbers do
+  for (const int buff : *Buffs) mWorldMgr->SendBuff(&target, buff, {usualDamage, ExtraHurt, lifeTime});
 }
 
 void SearchingArea::Hurt(Entity& target) {

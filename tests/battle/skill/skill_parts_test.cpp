@@ -278,6 +278,32 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfAnAreaInsteadOfDamage) {
   EXPECT_EQ(create(SECTOR, SectorSize(2, 90), EffectEntity::Enemies), both);
 }
 
+// An area that lasts 3 s can give energy three times, a third each time. Its other buffs always do the same.
+TEST_F(SkillPartsTest, TheTimeOfAnAreaOnlyCountsForBuffsThatGiveEnergy) {
+  constexpr int lightning = 9001, refill = 9002;
+  AddToSampleGame(TableRow("Buff_alone", {{"iBuffID", lightning},
+                                          {"sAttribute", "Att_Thunder"},
+                                          {"sFirstEffects", "SelfFixedDamage - 2"},
+                                          {"iTime", 100}}) +
+                  TableRow("Buff_alone", {{"iBuffID", refill}, {"sScriptID", "RecoverPercentMP"}, {"sArgs", 50}}));
+  StrengthenDummy();
+  CEntityData& own = *Hero().DataEntity;
+  own.CurrentMP = own.MpMax - 60;
+  const auto giveByArea = [&](int buff, int targetMask) {
+    run.World().CreateEffect({.pos = Dummy().Position(),
+                              .size = CircleSize(1),
+                              .caller = &Hero(),
+                              .AutoDeletLogic = 3000,  // ms
+                              .shapeType = ShapeType::CIRCLE,
+                              .buffs = std::make_shared<std::vector<int>>(std::vector{buff}),
+                              .targetMask = targetMask});
+  };
+  giveByArea(lightning, EffectEntity::Enemies);
+  EXPECT_EQ(manyHP - Dummy().HPValue(), 2);
+  giveByArea(refill, EffectEntity::OnlyCaller);
+  EXPECT_EQ(own.CurrentMP, own.MpMax - 60 + 10);  // 50 % of the missing 60, divided by 3
+}
+
 TEST_F(SkillPartsTest, HurtsMoreInFrontOfTheCallerIfTheEffectSaysSo) {
   // 300 % damage up to 60 degrees from the direction in which the caller looks, and 100 % elsewhere.
   AddToSampleGame(R"(
