@@ -493,7 +493,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=14 frames=10000 kills=112 gold=1090 hash=202bfd810dc2e8d7")
+              "result=stopped maps=14 frames=10000 kills=112 gold=1090 hash=8db3e6df9d7ef6a6")
         << int(threads);
   }
 }

@@ -21,10 +21,9 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
 
   void Enter() override {
     usualClip = AniClipName;
-    CWeaponComp& comp = *EntSelf.WeaponComp;
-    const auto weapon = comp.GetCurWeaponData();
-    phases = comp.GetPhaseDatas(weapon.Get());
-    phases.empty() ? BeginSingleStrike() : BeginCombo(std::size_t(weapon->GetPhaseCnt()));
+    weapon = EntSelf.WeaponComp->GetCurWeaponData();
+    phases = EntSelf.WeaponComp->GetPhaseDatas(weapon.Get());
+    phases.empty() ? BeginSingleStrike() : BeginCombo();
   }
 
   void Exit() override {
@@ -46,7 +45,7 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
   void AniEnd() override {
     if (Phase() && !Phase()->AllowMove) LungeUntil(runTime);  // the rest of the way
     if (!phases.empty() && isNextPhaseWanted) {
-      ++phaseIndex;
+      ++weapon->comboPhase;
       return Phase() ? BeginPhase() : End();  // after the last phase, a press ends the combo without the rest
     }
     // The hero rests for three frames. End() is also called if he has left the state meanwhile.
@@ -55,36 +54,35 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
 
  private:
   void BeginSingleStrike() {
-    const auto weapon = EntSelf.WeaponComp->GetCurNearAttackData();  // or his bare hands
-    if (weapon) AniClipName = weapon->GetAnimName("Skill");
+    const auto striking = EntSelf.WeaponComp->GetCurNearAttackData();  // or his bare hands
+    if (striking) AniClipName = striking->GetAnimName("Skill");
     EntSelf.CanSlipping = false;
     BeginClip();
   }
 
-  void BeginCombo(std::size_t phaseCount) {
+  // A combo that was interrupted, such as by a stun, goes on with the same phase.
+  void BeginCombo() {
+    const auto phaseCount = std::size_t(weapon->GetPhaseCnt());
     if (phaseCount < phases.size()) phases.resize(phaseCount);  // the weapon's row has room for more
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &StrikeState::OnFirePressed});
-    // A combo that was interrupted, such as by a stun, goes on with the same phase. If the hero has taken another
-    // weapon meanwhile, and that has fewer phases, the combo begins anew.
-    if (!Phase()) phaseIndex = 0;
+    // If the hero still rests from a strike with another weapon, the end of that rest must not end this combo.
+    TimerSystem::Get()->RemoveDelay({this, &StrikeState::EndAfterRest});
     BeginPhase();
   }
 
   const PhaseData* Phase() const {  // the present phase. null: a single strike, or the combo is over
-    return phaseIndex < phases.size() ? &phases[phaseIndex] : nullptr;
+    return weapon && weapon->comboPhase < phases.size() ? &phases[weapon->comboPhase] : nullptr;
   }
 
   void BeginPhase() {
     EntSelf.AllowAttack = false;
     isNextPhaseWanted = false;
     phaseStartFrame = WorldMgr::Get()->CurTick;
-    CWeaponComp& comp = *EntSelf.WeaponComp;
-    const auto weapon = comp.GetCurWeaponData();
-    if (weapon && !weapon->IsAllowMove()) EntSelf.BlockMove(BlockReason::MeleeStrike);
+    if (!weapon->IsAllowMove()) EntSelf.BlockMove(BlockReason::MeleeStrike);
     EntSelf.CanSlipping = false;
     AniClipName = Phase()->AniName;
     phaseTime = lungedPart = 0;
-    comp.UpdateAttackTarget(weapon.Get());
+    EntSelf.WeaponComp->UpdateAttackTarget(weapon.Get());
     BeginClip();
   }
 
@@ -96,7 +94,7 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
   void EndAfterRest(FP) { End(); }
   void End() {
     Machine->EndSkill();
-    phaseIndex = 0;
+    if (weapon) weapon->comboPhase = 0;
     StopClipTimer();
     EntSelf.DispatchEvent(EntityEvent::SkillEnd, 0);
     FreeHero();
@@ -136,8 +134,6 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
       const FP delay = FP(phase.DelayList[i]) / 1000;
       const bool isDueNow = phaseTime > delay && phaseTime - deltaTime <= delay;
       if (!isDueNow) continue;
-      const auto weapon = comp.GetCurWeaponData();
-      if (!weapon) return;
       if (phase.BuffId > 0) WorldMgr::Get()->SendBuff(&EntSelf, phase.BuffId);
       comp.ClearHitInfos(*weapon);  // the effect before this one hits no more
       comp.AttackFx(*weapon, {.fx = CDTMgr::Instance().DT_Fx_Fx.GetItemByID(phase.FxIDList[i]),
@@ -148,8 +144,8 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
   }
 
   std::string usualClip;           // comes back when the state is left
+  Ref<WeaponData> weapon;          // the hero's weapon when he began to strike. null: none
   std::vector<PhaseData> phases;   // of the combo. empty: a single strike
-  std::size_t phaseIndex = 0;      // of the present phase. phases.size(): the combo is over
   int phaseStartFrame = 0;         // the logic frame in which the phase began
   FP phaseTime;                    // s since then
   FP lungedPart;                   // the part of Offset that the hero has moved along, from 0 to 1

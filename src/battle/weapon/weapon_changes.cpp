@@ -147,9 +147,12 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   // shot that follows a charge ends, too. Otherwise the next weapon, if it is a gun, would shoot by itself.
   AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
   const bool isReleasingCharge = weapon.IsCumulateWeapon() && machine.IsShooting();
-  if (machine.IsCumulating() || machine.IsPreparing() || isReleasingCharge) machine.ForceState("Idle");
+  // A combo ends with its weapon, too. Otherwise the hero would strike on with the next one.
+  const bool isInCombo = weapon.GetPhaseCnt() > 1 && machine.IsNearAttacking();
+  if (machine.IsCumulating() || machine.IsPreparing() || isReleasingCharge || isInCombo) machine.ForceState("Idle");
   EntSelf->IsInCumulateState = false;
   EntSelf->LastCumulatedTime = 0;
+  weapon.comboPhase = 0;
 
   ShootFuncList.clear();
   ExitAttack(&weapon);

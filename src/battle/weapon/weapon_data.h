@@ -91,6 +91,7 @@ class WeaponData : public Object {
   Row<TFx_fx> chargedSwingFx;        // replaces it in charged swings; null: nothing does
   std::vector<SwingFx> moreSwingFx;  // the other effects
   std::vector<RunningHit> swingHits;
+  std::size_t comboPhase = 0;  // the present strike of its combo. The combo is over if there is no such strike
   // of its charge: weapon_charge.cpp
   int CumulateVal = 0;     // stored shots, steps, or bullets of the next shot, by its attack type
   FP timeSinceStoredShot;  // since it has stored its last shot

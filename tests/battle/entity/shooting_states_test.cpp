@@ -284,27 +284,54 @@ TEST(AttackStates, ALungeMovesTheHeroAsFarAsItsRowSays) {
   EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);  // sPhaseOffset1: 1000 thousandths ahead
 }
 
-TEST(AttackStates, AnInterruptedComboBeginsAnewWithAWeaponOfFewerPhases) {
-  constexpr int longCombo = 98801, shortCombo = blade;
-  Attacks sword(longCombo, [] {
-    AddToSampleGame(MeleeRow(longCombo, {{"iAttackSpeed", 2000},
-                                         {"iAlllowMove", 1},
-                                         {"iPhaseCnt", 3},
-                                         {"sPhase1Anim", "Skill01"},
-                                         {"iPhaseClipLen1", 300},
-                                         {"sPhaseAnim2", "Skill02"},
-                                         {"iPhaseClipLen2", 300},
-                                         {"sPhaseAnim3", "Skill03"},
-                                         {"iPhaseClipLen3", 300}}));
-  });
-  Player& hero = sword.run.Hero();
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p...p......"), 14);  // all frames. He is in the third strike now
-  hero.AnimComp->ForceState("Dizzy");                             // interrupts him
-  hero.WeaponComp->OnPickWeapon(shortCombo, {.createPos = hero.Position()});
-  sword.Step('.');
-  hero.AnimComp->ForceState("Idle");
-  ASSERT_EQ(hero.WeaponComp->GetMainWeaponID(), shortCombo);
-  EXPECT_EQ(sword.CountFramesIn("Skill", "p..p..................."), 12);  // both strikes
+// The hero changes to his pistol during the first strike, also if the player has pressed fire for the second one, or
+// while the hero rests after the strikes.
+TEST(AttackStates, AComboEndsWithItsWeaponAndTheNextPressShoots) {
+  for (const std::string_view combo : {"p..", "p..p", "p....", "p..p......."}) {
+    SCOPED_TRACE(combo);
+    Attacks attacks(blade);
+    CWeaponComp& weapons = *attacks.run.Hero().WeaponComp;
+    weapons.OnPickWeapon(pistol);
+    weapons.ChangeWeapon();
+    attacks.ShotFrames(combo);
+    ASSERT_EQ(attacks.CountFramesIn("Skill", "."), 1);
+    weapons.ChangeWeapon();
+    EXPECT_THAT(attacks.SwingFrames("p......"), IsEmpty());
+    EXPECT_EQ(attacks.run.World().BulletList.size(), 1u);
+  }
+}
+
+// A combo of two strikes, like that of the blade.
+constexpr int otherBlade = 98801;
+void AddOtherBlade() {
+  AddToSampleGame(MeleeRow(otherBlade, {{"iPhaseCnt", 2},
+                                        {"sPhaseFxID1", "50;200;4000001"},  // delay, duration, effect
+                                        {"iPhaseClipLen1", 300},
+                                        {"sPhaseFxID2", "50;200;4000001"},
+                                        {"iPhaseClipLen2", 300}}));
+}
+
+TEST(AttackStates, AnInterruptedComboOnlyGoesOnIfTheHeroKeepsHisBlade) {
+  enum Change { None, ToOtherBlade, ToPistolAndBack };
+  for (const Change change : {None, ToOtherBlade, ToPistolAndBack}) {
+    Attacks sword(blade, AddOtherBlade);
+    Player& hero = sword.run.Hero();
+    hero.WeaponComp->OnPickWeapon(change == ToOtherBlade ? otherBlade : pistol);
+    hero.WeaponComp->ChangeWeapon();
+    sword.ShotFrames("p..p..");  // he is in the second strike, which is the last one
+    hero.AnimComp->ForceState("Dizzy");
+    sword.Wait(5);
+    hero.AnimComp->ForceState("Idle");
+    for (int i = 0; i < change; ++i) hero.WeaponComp->ChangeWeapon();
+    EXPECT_THAT(sword.SwingFrames("p..p..................."), testing::SizeIs(change == None ? 1 : 2)) << change;
+  }
+}
+
+TEST(AttackStates, TheRestAfterAComboDoesNotEndTheComboOfTheNextBlade) {
+  Attacks sword(blade, AddOtherBlade);
+  sword.ShotFrames("p....");  // he rests
+  sword.run.Hero().WeaponComp->OnPickWeapon(otherBlade);
+  EXPECT_THAT(sword.SwingFrames("p..p..................."), testing::SizeIs(2));
 }
 
 }  // namespace
