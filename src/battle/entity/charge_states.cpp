@@ -50,10 +50,10 @@ class Prepare : public AniFSMState {
     const bool hasGun = weaponAtEntry->WpType == WeaponType::Gun;
     if (charges) {
       Machine->ChangeState(chargeState);
-    } else if (hasGun || walks) {  // an old rule, kept on purpose: a hero who walks with a melee weapon doesn't strike
+    } else if (hasGun) {
       Machine->ChangeState("AttackPrev");
-    } else {
-      EntSelf.WeaponComp->AttackSword(EntSelf.WeaponComp->GetCurWeaponData().Get());
+    } else if (!EntSelf.WeaponComp->AttackSword(weaponAtEntry.Get())) {  // such as while he is pushed
+      Machine->ResumeHistory();
     }
   }
 

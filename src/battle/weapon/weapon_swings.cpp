@@ -53,8 +53,10 @@ bool CWeaponComp::StartSwing(WeaponData& weapon, FP speed, bool ignoreCD) {
   // A blow that ignores the cooldown begins at once, and hurts in the next frame. A new press in that frame replaces it
   // only after it has hurt.
   if (ignoreCD) TickSwing(striking);
-  const std::string_view state = EntSelf->AnimComp->AniFSMMachine->CurStateName();
-  const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill";
+  const AniFSMMachine_entity& machine = *EntSelf->AnimComp->AniFSMMachine;
+  const std::string_view state = machine.CurStateName();
+  const bool isWalking = state == "Run" || state == "FowardSkill" || state == "BackSkill" ||
+                         (machine.IsPreparing() && GetPlayer().Input.IsMove());
   ForceAnim(isWalking ? GetPlayer().GetMoveAttackStateName().c_str() : "Skill");
   weapon.isOnCD = true;
   weapon.SetCd(GetCD(&weapon));

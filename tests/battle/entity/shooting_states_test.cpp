@@ -284,6 +284,37 @@ TEST(AttackStates, ALungeMovesTheHeroAsFarAsItsRowSays) {
   EXPECT_NEAR(hero.Position().DistanceTo(start).ToFloat(), 1, 0.001);  // sPhaseOffset1: 1000 thousandths ahead
 }
 
+// A hero raises a heavy weapon before he strikes.
+struct HeavyAxe : Attacks {
+  static constexpr int axe = 98802;
+  HeavyAxe()
+      : Attacks(axe, [] {
+          AddToSampleGame(MeleeRow(axe, {{"iPrepare", 1}, {"sAnimPrepare", "Prepare"}, {"iPrepareClipLen", 300}}));
+        }) {}
+};
+
+TEST(AttackStates, ATapStrikesWithAHeavyWeapon) {
+  const struct {
+    TSVector2 stick;
+    const char* state;
+  } cases[] = {{{0, 0}, "Skill"}, {{0, 1}, "FowardSkill"}};  // his legs go on walking
+  for (const auto& c : cases) {
+    HeavyAxe attacks;
+    attacks.run.stick = c.stick;
+    EXPECT_GT(attacks.CountFramesIn(c.state, "p......"), 0) << c.state;
+    EXPECT_THAT(attacks.SwingFrames("..."), testing::SizeIs(1)) << c.state;
+  }
+}
+
+TEST(AttackStates, AHeroWhoIsPushedWhileHeRaisesHisWeaponCanStrikeAgain) {
+  HeavyAxe attacks;
+  attacks.ShotFrames("p..");
+  attacks.run.Hero().BlockMove(BlockReason::KnockBack);
+  EXPECT_THAT(attacks.SwingFrames("....."), IsEmpty());
+  attacks.run.Hero().UnblockMove(BlockReason::KnockBack);
+  EXPECT_THAT(attacks.SwingFrames("p........"), testing::SizeIs(1));
+}
+
 // The hero changes to his pistol during the first strike, also if the player has pressed fire for the second one, or
 // while the hero rests after the strikes.
 TEST(AttackStates, AComboEndsWithItsWeaponAndTheNextPressShoots) {
