@@ -87,7 +87,7 @@ class BulletMover : public Object {
   void TickRaycast();
   Step CastRays(TSVector wholeWay);
   void TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction);  // bodies: the farthest first
-  void TouchNearest(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction);
+  void TouchUntilStopped(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction);
   Obstacle ObstacleAt(const CustomTSRaycastHit& hit) const;
   void NoticeLeftTargets();
   void ForgetLeftTargets(const Step& step);

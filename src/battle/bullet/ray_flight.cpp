@@ -130,7 +130,7 @@ BulletMover::Step BulletMover::CastRays(TSVector wholeWay) {
   if (mBullet->CritThrough) {
     TouchAll(step, bodies, direction);
   } else {
-    TouchNearest(step, bodies, direction);
+    TouchUntilStopped(step, bodies, direction);
   }
 
   const BulletState& data = mBullet->DataMgr();
@@ -149,21 +149,20 @@ void BulletMover::TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSV
 }
 
 // The nearest body ends the step, unless the bullet flies through it.
-void BulletMover::TouchNearest(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
-  FP freeWay = step.way.Length();  // up to the nearest body that stops the bullet
-  BaseEntity* nearest = nullptr;
+void BulletMover::TouchUntilStopped(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
   for (const auto& [body, distance] : bodies) {
     auto* const living = dynamic_cast<Entity*>(body);
     const bool fliesThrough = living && mBullet->ThroughEntity;
     if (fliesThrough) nextTargetsInside.push_back(Ref<Entity>(living));
-    if (distance >= freeWay) continue;
-    nearest = body;
-    if (fliesThrough) continue;
-    freeWay = distance;
-    step.way = direction * distance;
-    mBullet->EndTargetNotEntity = body;
+    if (distance >= step.way.Length()) continue;
+    if (!fliesThrough) {
+      step.contacts.clear();  // those behind this body
+      step.way = direction * distance;
+      mBullet->EndTargetNotEntity = body;
+    }
+    step.contacts.push_back({Ref<BaseEntity>(body), step.way});
   }
-  if (nearest) step.contacts.push_back({Ref<BaseEntity>(nearest), step.way});
+  std::ranges::reverse(step.contacts);  // now the nearest is the first
 }
 
 // For bullets that aren't moved by rays: shortens a step if it would jump over a body.

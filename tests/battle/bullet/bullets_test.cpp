@@ -247,11 +247,22 @@ TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
   EXPECT_EQ(LostHP(*far), 0);
 }
 
-TEST_F(BulletsTest, HurtsOnlyOneOfTheTargetsThatARayReachesInAFrame) {
-  const auto near = AddTarget({0, 0, 1.5_fp}), far = AddTarget({0, 0, 3});
-  FireRayAndWait(rayThrough);
-  EXPECT_GT(LostHP(*near), 0);
-  EXPECT_EQ(LostHP(*far), 0);
+TEST_F(BulletsTest, HurtsAllTargetsThroughWhichARayFliesOnceAndTheNearestFirst) {
+  struct HitOrder : Object {
+    std::vector<const Entity*> targets;
+    void On(const std::string&, int, const EventArgs& args) { targets.push_back(args[0].Entity<Entity>()); }
+  };
+  const auto hits = Make<HitOrder>();
+  run.Map().AddEvent(EntityEvent::MonsterBeHit, {hits.Get(), &HitOrder::On});
+  const auto near = AddTarget({}), far = AddTarget({});
+  const TSVector start = middle - TSVector::forward * 3;
+  for (int tenths = 10; tenths < 50; tenths += 5) {  // the bullet flies 4 m in a frame. So it reaches both, or only one
+    near->SetPosition(start + TSVector::forward * (FP(tenths) / 10));
+    far->SetPosition(near->Position() + TSVector::forward);
+    Fire(rayThrough)->SetPosition(start);
+    run.Step(5);
+    EXPECT_THAT(std::exchange(hits->targets, {}), ElementsAre(near.Get(), far.Get())) << tenths;
+  }
 }
 
 TEST_F(BulletsTest, FliesThroughTargetsThatItHitsCritically) {
