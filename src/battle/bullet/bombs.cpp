@@ -181,8 +181,8 @@ void BombFromTheSky::Fall() {
 static std::vector<TSVector> DrawPlacesAround(TSVector center) {
   constexpr std::size_t count = 9;
   constexpr int reach = 8;        // along x and z
-  constexpr int minDistance = 2;  // see isFarFromAny
-  constexpr int maxTries = 100;   // for each place
+  constexpr int minDistance = 2;  // of any two places
+  constexpr int maxTries = 100;   // for each place. The last one holds in any case
   std::vector<TSVector> places;
   int tries = 0;
   while (places.size() < count) {
@@ -190,10 +190,8 @@ static std::vector<TSVector> DrawPlacesAround(TSVector center) {
     const FP x = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));  // up to 1 m farther toward +x and +z
     const FP z = RandomMgr::Get().Range(FP(-reach), FP(reach + 1));
     const TSVector place = center + TSVector{x, 0, z};
-    const auto isApart = [&](TSVector other) { return other.DistanceTo(place) >= minDistance; };
-    // An old rule, kept on purpose: a new place only has to be far from one of the others. So areas may overlap.
-    const bool isFarFromAny = std::ranges::any_of(places, isApart);
-    if (!places.empty() && !isFarFromAny && tries < maxTries) continue;
+    const auto isTooNear = [&](TSVector other) { return other.DistanceTo(place) < minDistance; };
+    if (std::ranges::any_of(places, isTooNear) && tries < maxTries) continue;
     places.push_back(place);
     tries = 0;
   }

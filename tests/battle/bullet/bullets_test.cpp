@@ -941,6 +941,22 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
   EXPECT_EQ(LostHP(*away), 0);
 }
 
+TEST_F(MadeBulletsTest, LeavesTheNineAreasOfAnAirBombAtLeastTwoMetresApart) {
+  for (int i = 0; i < 5; ++i) {  // the places are random
+    const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());
+    bomb->BindFirePos(middle + TSVector::up * 30, middle, [] {});  // it is at its top already
+    ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 3s));
+    const auto areas = run.World().GetEntities<EffectEntityCircle>();
+    ASSERT_THAT(areas, SizeIs(9));
+    for (const auto* const area : areas) {
+      for (const auto* const other : areas) {
+        EXPECT_TRUE(area == other || area->Position().DistanceTo(other->Position()) >= 2);
+      }
+    }
+    run.StepUntil([&] { return run.World().GetEntities<EffectEntityCircle>().empty(); }, 4s);  // they have burnt down
+  }
+}
+
 TEST_F(MadeBulletsTest, CirclesAroundTheHeroUntilItIsReleased) {
   const auto bullet = FireAs<GatheringBullet>(wallPassing, Hero());
   bullet->SetData(&Hero());
