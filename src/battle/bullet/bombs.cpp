@@ -17,8 +17,8 @@ static constexpr int burnBuff = 9502, shockBuff = 9515;
 static constexpr int magnetReach = 3;  // of a MagneticBullet, for its pull and for its explosion
 
 void ExplodingBullet::OnAttrSet() {
-  const FP bonus = BlastRangeAdd();
-  sizeFactor = (bonus > 0 ? 1 + bonus : FP(0)) + StaffBlastRangeAdd();
+  const FP bonus = BlastRangeAdd() + StaffBlastRangeAdd();
+  sizeFactor = bonus > 0 ? 1 + bonus : FP(0);
   ShowMgr().HitEffectScale = sizeFactor;
 }
 

@@ -18,8 +18,6 @@ class ExplodingBullet : public BulletBaseEntity {
 
  private:
   // Multiplies the radius: 1 + the owner's bonus + the staff's bonus. 0: no bonus, and the radius stays as it is.
-  // An old rule, kept on purpose: if there is only a staff's bonus, the 1 is missing. So 20 % give 0.2, and a smaller
-  // explosion.
   FP sizeFactor;
 };
 using BulletRangeBomb = ExplodingBullet;  // old name

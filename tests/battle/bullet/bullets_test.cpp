@@ -522,9 +522,19 @@ TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {
   const auto scale = [&] { return Fire(rangeBomb)->ShowMgr().HitEffectScale.ToFloat(); };
   EXPECT_EQ(scale(), 0);  // 0: the effect keeps its size
   ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 20 * percent);
-  EXPECT_NEAR(scale(), 0.2, 0.0003);  // an old rule, kept on purpose: the staff's 20 % alone are the whole factor
+  EXPECT_NEAR(scale(), 1 + 0.2, 0.0003);
   ChangeAttribute(Hero(), "BlastRangeAdd%", 50 * percent);
   EXPECT_NEAR(scale(), 1 + 0.5 + 0.2, 0.0003);
+}
+
+TEST_F(BulletsTest, HurtsFartherAwayWithAStaffForLargerExplosions) {
+  const auto enemy = AddTarget({3.3_fp, 0, 0});  // an explosion reaches 3 m
+  Hero().WeaponComp->OnPickWeapon(staff, {.createPos = middle});
+  Fire(rangeBomb)->DisposeAll();  // explodes
+  EXPECT_EQ(LostHP(*enemy), 0);
+  ChangeAttribute(Hero(), "FazhangBlastRangeAdd%", 20 * percent);
+  Fire(rangeBomb)->DisposeAll();
+  EXPECT_GT(LostHP(*enemy), 0);
 }
 
 TEST_F(BulletsTest, ExplodesAStickingBombWhenItsTargetDies) {
