@@ -81,9 +81,8 @@ void BulletMover::TickTraceTarget() {
 uint32_t BulletMover::RayLayers() const {
   uint32_t layers = LayerMask(CLayerMgr::MapOutWall, CLayerMgr::Stone, CLayerMgr::Hide, CLayerMgr::BulletResist);
   const Entity* const owner = mBullet->EntityOwn.Get();
-  if (!owner || owner->TypeEntity == ETypeEntity::Hero) layers |= LayerMask(CLayerMgr::Monster);
-  // So the rays of a hero's helpers find no monsters: an old rule, kept on purpose.
-  if (!owner || owner->TypeEntity != ETypeEntity::Hero) layers |= LayerMask(CLayerMgr::Player);
+  if (!owner || owner->IsOnHeroesSide()) layers |= LayerMask(CLayerMgr::Monster);
+  if (!owner || !owner->IsOnHeroesSide()) layers |= LayerMask(CLayerMgr::Player);
   return layers;
 }
 

@@ -17,6 +17,7 @@
 #include "battle/bullet/strikes.h"
 #include "battle/bullet/walking_wall.h"
 #include "battle/combat/arena.h"
+#include "battle/entity/assist_entity.h"
 #include "battle/level/way_finding.h"
 #include "battle/objects/walls_and_doors.h"
 #include "battle/skill/area_effects.h"
@@ -653,6 +654,20 @@ struct MadeBulletsTest : BulletsTest {
     return bullet;
   }
 };
+
+TEST_F(MadeBulletsTest, HurtsMonstersButNoHeroesIfAHelperHasFiredIt) {
+  constexpr int helperID = 160001;
+  const auto helper = run.World().CreateEntity<AssistCalledEntity>(helperID, middle - TSVector::forward * 2,
+                                                                   Rotation::identity, &Hero());
+  const auto enemy = AddTarget({0, 0, 3});
+  for (const int id : {plain, ray}) {
+    Heal(*enemy);
+    FireAs<BulletBaseEntity>(id, *helper, {0, 0, -1});  // the hero stands in its way
+    run.Step(600ms);
+    EXPECT_GT(LostHP(*enemy), 0) << id;
+    EXPECT_EQ(LostHP(Hero()), 0) << id;
+  }
+}
 
 TEST_F(MadeBulletsTest, TurnsToItsTargetByNinetyDegreesAtATimeTheShorterWayRound) {
   const auto headingsTo = [&](TSVector place) {
