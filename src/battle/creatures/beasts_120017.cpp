@@ -24,7 +24,6 @@
 #include "battle/creatures/creatures.h"
 #include "battle/entity/ai_walk.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/hero_walk.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
@@ -385,34 +384,24 @@ struct FallerTree : MonsterTree {  // old name: AIBehaviorTree_120022
 constexpr int leaperLanding = 12002301;  // JumpOntoTarget() fires it
 constexpr int leaperPool = 12002302;
 
-// Hurts and weakens the heroes in it every 0.8 s. Only a hero's own steps count as entering or leaving: a hero who is
-// pushed out of the pool is still hurt.
+// Hurts and weakens the heroes in it every 0.8 s.
 class LeaperPool : public BulletBaseEntity {  // old name: Bullet12002302
  public:
   void CallAwake() override {
     BulletBaseEntity::CallAwake();
     lastHurt = mWorldMgr->CurTime();
-    for (Player* const player : mWorldMgr->GetPlayers()) {
-      OnPlayerMove(*player);
-      if (player->MoveComp) player->MoveComp->AddActionPlayerMove({this, &LeaperPool::OnPlayerMove});
-    }
     SetScale(1.33_fp);
   }
   void OnTick() override {
     BulletBaseEntity::OnTick();
     if (IsRemoved() || mWorldMgr->CurTime() <= lastHurt + 0.8_fp) return;
     lastHurt = mWorldMgr->CurTime();
+    constexpr FP radius = 3;
     constexpr int weaknessBuff = 9532;
     for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (!heroesInside.contains(player->ID)) continue;
+      if (player->Position().DistanceTo(Position()) >= radius) continue;
       TrigHurt(*player);
       mWorldMgr->SendBuff(player, weaknessBuff);
-    }
-  }
-  void OnDispose() override {
-    BulletBaseEntity::OnDispose();
-    for (Player* const player : mWorldMgr->GetPlayers()) {
-      if (player->MoveComp) player->MoveComp->RemoveActionPlayerMove({this, &LeaperPool::OnPlayerMove});
     }
   }
 
@@ -420,16 +409,7 @@ class LeaperPool : public BulletBaseEntity {  // old name: Bullet12002302
   void OnBindPhysics(int) override {}
 
  private:
-  void OnPlayerMove(Player& player) {
-    constexpr FP radius = 3;
-    if (player.Position().DistanceTo(Position()) < radius) {
-      heroesInside.insert(player.ID);
-    } else {
-      heroesInside.erase(player.ID);
-    }
-  }
-  FP lastHurt;                 // s, of the world. At first when it was made
-  std::set<int> heroesInside;  // by ID
+  FP lastHurt;  // s, of the world. At first when it was made
 };
 
 struct LeaperStroll : WanderAboutRoom {  // with a faster clip

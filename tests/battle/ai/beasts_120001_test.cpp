@@ -209,6 +209,22 @@ TEST_F(Beasts120001Test, BulletsHurtAHeroInTheirRange) {
   }
 }
 
+// The hits of monsters push a hero out of the pool, or into it.
+TEST_F(Beasts120001Test, APoolHurtsAHeroOnlyWhileHeIsInIt) {
+  constexpr int leaper = 120023, pool = 12002302;
+  const auto bullet = FireOnce(*Add(leaper), pool);
+  const auto isHurtAt = [&](TSVector fromPool) {
+    run.Hero().SetPosition(bullet->Position() + fromPool);  // without a step of his own
+    const int hitsBefore = bullet->DataMgr().hittedTime;
+    HealAndStep(900ms);  // the pool hurts every 0.8 s
+    return bullet->DataMgr().hittedTime > hitsBefore;
+  };
+  const TSVector inside{2.9_fp, 0, 0}, outside{3.1_fp, 0, 0};
+  EXPECT_TRUE(isHurtAt(inside));
+  EXPECT_FALSE(isHurtAt(outside));
+  EXPECT_TRUE(isHurtAt(inside));
+}
+
 TEST_F(Beasts120001Test, AnOrbLiesStillForTwoSecondsAndThenHuntsTheHero) {
   constexpr int mineLayer = 120005, orb = 12000501;
   const auto laid = FireOnce(*Add(mineLayer, {2, 0, -18}), orb);
