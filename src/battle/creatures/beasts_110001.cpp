@@ -230,11 +230,9 @@ struct DrifterFireBurst : MonsterRoutine {  // old name: AIBehavior_move110007
     }
     co_await NextFrame();  // part of the monster's timing
   }
-  void ShootAside() {  // up to 30 degrees to the left. Only the smallest angles lead to the right
+  void ShootAside() {  // up to 30 degrees to either side
     constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
-    const FP angle = RandomMgr::Get().Range(1_fp, 30_fp);
-    const bool goesRight = angle < 2;
-    Shoot(muzzle, goesRight ? angle : -angle);
+    Shoot(muzzle, RandomMgr::Get().Range(-30_fp, 30_fp));
   }
 };
 

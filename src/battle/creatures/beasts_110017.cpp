@@ -110,11 +110,9 @@ struct SwellerGrowAndFire : MonsterRoutine {  // old name: AIBehavior_move110018
     if (nearest) Entity->SetAttackTarget(nearest);
     return nearest;
   }
-  void ShootAside() {  // up to 22.5 degrees to the left. Only the smallest angles lead to the right
+  void ShootAside() {  // up to 22.5 degrees to either side
     constexpr TSVector muzzle{0, 0.8_fp, 0.4_fp};
-    const FP angle = RandomMgr::Get().Range(0_fp, 22.5_fp);
-    const bool goesRight = angle < 2;
-    Shoot(muzzle, goesRight ? angle : -angle);
+    Shoot(muzzle, RandomMgr::Get().Range(-22.5_fp, 22.5_fp));
   }
   void EachFrame() override {  // grows by half its first size with each quarter of its HP that is lost
     const int64_t quarter = Entity->HPMaxValue() / 4, lostHP = Entity->HPMaxValue() - Entity->HPValue();

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 #include <set>
 
@@ -109,6 +110,30 @@ TEST_F(MonsterShotsTest, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
   for (const auto& [name, id, bullet, starts, hpPercent] : cases) {
     SCOPED_TRACE(name);
     EXPECT_EQ(WatchAttack(*Add(id), bullet, hpPercent), starts);
+    Clear();
+  }
+}
+
+TEST_F(MonsterShotsTest, ABurstSpreadsToBothSides) {
+  const struct {
+    const char* name;
+    int monster, bullet;
+    int maxDegrees;  // rounded up
+  } cases[] = {{"drifter", 110007, 11000701, 30}, {"sweller", 110018, 11001801, 23}};
+  for (const auto& [name, id, bullet, maxDegrees] : cases) {
+    SCOPED_TRACE(name);
+    const auto monster = Add(id);
+    int toTheLeft = 0, toTheRight = 0;
+    for (int burst = 0; burst < 3; ++burst) {
+      for (const auto& shot : WaitForShots(*monster, bullet, 10)) {
+        const int degrees = DegreesToTheRight(shot->rotBorn.EulerAngles().y, monster->transform->GetAngle());
+        EXPECT_LE(std::abs(degrees), maxDegrees);
+        ++(degrees < 0 ? toTheLeft : toTheRight);
+        shot->DisposeAll();  // so that the next burst doesn't count it again
+      }
+    }
+    EXPECT_GE(toTheLeft, 5);  // of 30
+    EXPECT_GE(toTheRight, 5);
     Clear();
   }
 }
