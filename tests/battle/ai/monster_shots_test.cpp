@@ -114,6 +114,23 @@ TEST_F(MonsterShotsTest, MonstersFireEachBulletAtItsPlaceAndInItsDirection) {
   }
 }
 
+TEST_F(MonsterShotsTest, TheRingsOfARingmasterHaveNoGap) {
+  constexpr int ringmaster = 140010, ringShot = 14001002;
+  const auto monster = Add(ringmaster);
+  for (const int bullets : {15, 25, 15}) {  // its three rings
+    std::set<int> headings;
+    for (const auto& shot : WaitForShots(*monster, ringShot, std::size_t(bullets))) {
+      headings.insert((shot->rotBorn.EulerAngles().y.Round() + 360) % 360);
+      shot->DisposeAll();  // so that the next ring doesn't count it again
+    }
+    int before = *headings.rbegin() - 360;  // the ring's last bullet flies beside the first one
+    for (const int heading : headings) {
+      EXPECT_LE(heading - before, 360 / bullets + 1) << bullets;  // whole degrees
+      before = heading;
+    }
+  }
+}
+
 TEST_F(MonsterShotsTest, ABurstSpreadsToBothSides) {
   const struct {
     const char* name;

@@ -156,7 +156,7 @@ Routine TurnAndFireRing::Run() {
 void TurnAndFireRing::FireRing() {
   constexpr TSVector offset{0, 1, 1};  // of the first bullet: a metre up and ahead
   for (int i = 0; i < bullets; ++i) {
-    const int angle = i * (360 / bullets);  // whole degrees: the ring may have a gap
+    const int angle = i * 360 / bullets;
     Shoot(Rotation::Euler(0, angle, 0) * offset, angle);
   }
 }
