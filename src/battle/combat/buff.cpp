@@ -293,9 +293,9 @@ void CBuffEffect::IncreaseLevel() {
 // At level 0 the buff ends, except for those of the type CannotRemove.
 void CBuffEffect::DecreaseLevel() {
   const Ref<CBuffEffect> keep(this);  // the changes below may end this buff
-  level -= levels.mDecLev;
+  level = std::max(level - levels.mDecLev, 0);
   ApplyLevelAttributes();
-  if (level <= 0 && row->iBuffNewType != int(BuffNewType::CannotRemove)) {
+  if (level == 0 && row->iBuffNewType != int(BuffNewType::CannotRemove)) {
     owner->ExeCmd(GameBattleActType::EBattle_Action_Remove_Buff,
                   GameBattleTransle::BuffStruct{Ref<Entity>(owner), BuffID, {}});
   } else {

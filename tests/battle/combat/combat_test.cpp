@@ -42,15 +42,16 @@ constexpr int tonic = 9017;          // heals 5 HP, for 0.5 s
 constexpr int burn = 9018;           // takes 12 HP by fire
 constexpr int warmth = 9019;         // heals 5 HP, also by fire
 constexpr int venom = 9020;          // takes HP by the attack of its source, and by its damage by touch
+constexpr int fury = 9021;           // has 3 levels, and stays at level 0. Each level gives 10 attack
 
 std::string BuffRow(int id, const TableCells& cells) {
   return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}}, cells);
 }
 
 // What the numbers in these cells mean
-constexpr int independent = 1, withLevels = 2;  // iOverType
-constexpr int stunning = 1;                     // iBuffType
-constexpr int positive = 1, negative = 2;       // iBuffNewType
+constexpr int independent = 1, withLevels = 2;            // iOverType
+constexpr int stunning = 1;                               // iBuffType
+constexpr int positive = 1, negative = 2, permanent = 3;  // iBuffNewType
 
 // Times are in ms: "HP - 1000/50" takes 50 HP each second.
 const std::string buffs =
@@ -88,7 +89,12 @@ const std::string buffs =
     BuffRow(tonic, {{"sAttributes", "HPRecover + 5"}, {"iTime", 500}}) +
     BuffRow(burn, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP - 12"}}) +
     BuffRow(warmth, {{"iOverType", independent}, {"sAttribute", "Att_Fire"}, {"sFirstEffects", "HP + 5"}}) +
-    BuffRow(venom, {{"iOverType", independent}, {"sFirstEffects", "Attack% - 20|AttackBase% - 20|BodyHit% - 20"}});
+    BuffRow(venom, {{"iOverType", independent}, {"sFirstEffects", "Attack% - 20|AttackBase% - 20|BodyHit% - 20"}}) +
+    BuffRow(fury, {{"iOverType", withLevels},
+                   {"sOverTypeData", "3|1|2|0|0"},  // 3 levels, 1 more with each dose, 2 less with each hit
+                   {"iBuffNewType", permanent},
+                   {"sAttributes", "(Attack + 10):*:BuffLv"},
+                   {"sEffects", "HP - 1000/1"}});
 
 const std::string bullets =
     BulletRow(shot) + BulletRow(harmless, {{"iTrigHurt", 0}}) + BulletRow(stunShot, {{"iDebuffID", stun}});
@@ -418,6 +424,17 @@ TEST_F(CombatTest, EachHitOfABuffLowersItsLevel) {
   EXPECT_EQ(LostHP(*enemy), 5 + 7 + 5);  // the third hit ends the buff
   EXPECT_EQ(enemy->GetBuffByID(poison), nullptr);
   EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
+}
+
+TEST_F(CombatTest, ABuffThatStaysAtItsLowestLevelTakesNoMoreThanItGave) {
+  const int64_t attack = Attributes(*enemy).AttackValue.Value();
+  GiveBuff(*enemy, fury);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);
+  run.Step(2.1s);  // two hits
+  EXPECT_EQ(enemy->GetBuffByID(fury)->Level(), 0);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack);
+  GiveBuff(*enemy, fury);
+  EXPECT_EQ(Attributes(*enemy).AttackValue.Value(), attack + 10);
 }
 
 TEST_F(CombatTest, ABuffThatKillsItsOwnerTakesTheAttackThatItGaveBackOnce) {
