@@ -26,7 +26,7 @@ class Freeze : public CBuffEffect {
     if (source) rule = source->DataEntity->mIceExtraData;
   }
   void OnFrame() override {
-    const int interval = rule.mInterval / 1000, cooldown = rule.mCD / 1000;  // whole seconds: 1500 ms count as 1 s
+    const FP interval = FP(rule.mInterval) / 1000, cooldown = FP(rule.mCD) / 1000;  // s
     if (Now() - lastAttempt < interval || rule.mFormuStr.empty()) return;
     if (!owner->DataEntity->GetCanDizzy(cooldown)) return;
     const bool succeeds = RandomMgr::Get().Range(0, 100) < row->iDizzyChance;

@@ -547,7 +547,7 @@ TEST_F(CombatTest, LightningDoesNotLeapToAHiddenMonster) {
   }
 }
 
-TEST_F(CombatTest, FrostStunsAgainEachWholeSecond) {
+TEST_F(CombatTest, FrostStunsAgainAtItsInterval) {
   // Times are in ms. Each stun takes 5 HP.
   Hero().DataEntity->mIceExtraData = {.mInterval = 1500, .mDizzyTime = 500, .mFormuStr = "HP - 0/5"};
   run.World().SendBuff(enemy.Get(), &Hero(), frost);
@@ -557,8 +557,8 @@ TEST_F(CombatTest, FrostStunsAgainEachWholeSecond) {
     const char now = enemy->DataEntity->DizzyCount > 0 ? '#' : '.';
     if (stuns.empty() || stuns.back() != now) stuns += now;
   }
-  EXPECT_EQ(stuns, ".#.#.#.");  // an old rule, kept on purpose: 1500 ms count as 1 s
-  EXPECT_EQ(LostHP(*enemy), 3 * 5);
+  EXPECT_EQ(stuns, ".#.#.");  // after 1.5 s and 3 s
+  EXPECT_EQ(LostHP(*enemy), 2 * 5);
 }
 
 TEST_F(CombatTest, ResistanceShortensOnlyNegativeBuffs) {
