@@ -361,10 +361,10 @@ void Entity::GuideMove(TSVector delta, FP duration, std::function<void()> onArri
 }
 
 void Entity::TickGuideMove() {
-  GuideMovePastTime += LogicFrameDeltaFP;
-  if (GuideMovePastTime < GuideMoveDuration) {
-    return SetPosition(Position() + GuideMoveDir * GuideMoveSpd * LogicFrameDeltaFP);
-  }
+  const FP time = Min(LogicFrameDeltaFP, GuideMoveDuration - GuideMovePastTime);  // the last step may be shorter
+  GuideMovePastTime += time;
+  SetPosition(Position() + GuideMoveDir * GuideMoveSpd * time);
+  if (GuideMovePastTime < GuideMoveDuration) return;
   IsGuideMoving = false;
   if (const auto onArrival = std::exchange(GuideFinishCb, {})) onArrival();
 }

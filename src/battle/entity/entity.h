@@ -223,7 +223,7 @@ class Entity : public BaseEntity, public IAttackable {
   TSVector GetBulletRelativeCreatePos(TSVector originPos, TSVector right, TSVector up, TSVector forward,
                                       TSVector extraOffset, int index) const;
   void OnMoveSpeedUpdate();  // to be called when the attributes for the speed have changed
-  // Moves the entity by delta in duration seconds, through everything. The move ends up to one frame's step short.
+  // Moves the entity by delta in duration seconds, through everything.
   void GuideMove(TSVector delta, FP duration, std::function<void()> onArrival);
   // bShow true: the entity appears after waitTime + 0.2 seconds. bShow false: it vanishes at once, and onDone is called
   // after waitTime seconds. Meanwhile it can't walk.

@@ -222,15 +222,18 @@ TEST_F(LivingEntity, HeroesAreNotPushed) {
   EXPECT_TRUE(hero.AllowMove());
 }
 
-// An old rule, kept on purpose: the last frame only reports the arrival.
-TEST_F(LivingEntity, AGuidedMoveEndsOneStepBeforeItsGoal) {
+TEST_F(LivingEntity, AGuidedMoveEndsAtItsGoal) {
   const auto monster = AddMonster();
-  const TSVector start = monster->Position();
-  int arrivals = 0;
-  monster->GuideMove({0, 0, 2}, 10 * LogicFrameDeltaFP, [&] { ++arrivals; });  // ten steps of 0.2
-  run.Step(750ms);
-  EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 9 * 0.2, 0.001);
-  EXPECT_EQ(arrivals, 1);
+  for (const FP frames : {FP(10), 10.5_fp}) {  // the last step may be shorter than the others
+    const TSVector start = monster->Position();
+    int arrivals = 0;
+    monster->GuideMove({0, 0, 2}, frames * LogicFrameDeltaFP, [&] { ++arrivals; });
+    run.Step(10);
+    EXPECT_EQ(arrivals, frames == 10);
+    run.Step(2);
+    EXPECT_NEAR((monster->Position() - start).z.ToFloat(), 2, 0.001);
+    EXPECT_EQ(arrivals, 1);
+  }
 }
 
 // If a dead hero stayed invisible, his teammates wouldn't see where they have to revive him.
