@@ -24,11 +24,8 @@ FP AreaCarryingBullet::SecondsBetweenHits() const {
   const auto* const player = dynamic_cast<const Player*>(EntityOwn.Get());
   if (!player) return 0.1_fpf;
   if (const FP custom = CustomHurtInterval(); custom != 0) return custom;
-  const CAttributeBase* const attribute = OwnerAttribute();
-  const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(player);
-  const FP hitsPerSecond = (attribute ? attribute->AttackSpeedPercent.Value() : FP(0)) +
-                           (weapon ? player->WeaponComp->GetAttackSpeed(weapon.Get()) : FP(0));
-  return 1 / (hitsPerSecond > 0 ? hitsPerSecond : FP(1));
+  const auto& weapons = player->WeaponComp;  // null: the hero has been removed
+  return weapons ? weapons->GetCD(weapons->GetCurWeaponData().Get()) : FP(1);
 }
 
 void AreaCarryingBullet::OnInitialize() {

@@ -282,8 +282,7 @@ void LaserSegment::UpdateHurt() {
 
 FP LaserSegment::SecondsBetweenHits() const {
   const Ref<CarriedWeapon> weapon = CWeaponComp::CurWeaponOf(EntityOwn.Get());  // only heroes have one
-  if (!weapon) return DefaultHitInterval();
-  return 1 / (weapon->FinalSpeed != 0 ? weapon->FinalSpeed : FP(1));
+  return weapon ? weapon->ShotInterval() : DefaultHitInterval();
 }
 
 void LaserSegment::HurtIfDue(BaseEntity& enemy) {

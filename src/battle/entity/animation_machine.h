@@ -144,7 +144,10 @@ class AniFSMState : public Object {
   bool CanTransition(std::string_view nameState) const;
 
   // --- speed: 2 plays the clip in half its time. See the factors below
-  FP Speed() const { return firstSpeed * rawClipSpeed * bonusSpeed * extraFactor * adjustment; }
+  FP Speed() const {
+    constexpr FP least = 0.1_fp;  // however large a debuff is
+    return firstSpeed * rawClipSpeed * Max(bonusSpeed, least) * extraFactor * adjustment;
+  }
   void SetRawClipSpeed(FP value) { rawClipSpeed = value; }
   void AddSpeedExtra(FP share) { bonusSpeed += share; }
   void MulSpeedExtra(FP factor) { extraFactor *= factor; }

@@ -54,15 +54,18 @@ FP CWeaponComp::GetAttackSpeed(const WeaponData* weapon) const {
   return IsInHandMode() || !weapon ? FP(0) : weapon->GetAttackSpeed();
 }
 
-// The hero's bonus is added, and doesn't multiply: with each weapon, 20 % are 0.2 attacks more per second.
+// The hero's bonus is added, and doesn't multiply: with each weapon, 20 % are 0.2 attacks more per second. However
+// large a debuff is, a weapon keeps a tenth of its own speed. Bare hands have no speed of their own.
+static FP WithBonus(FP ownSpeed, const Entity& hero) {
+  const FP speed = hero.DataEntity->attribute->AttackSpeedPercent.Value() + ownSpeed;
+  if (ownSpeed > 0) return Max(speed, ownSpeed / 10);
+  return speed > 0 ? speed : FP(1);
+}
+FP CWeaponComp::GetFinalSpeed(const WeaponData* weapon) const { return WithBonus(GetAttackSpeed(weapon), *EntSelf); }
 void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
-  weapon.FinalSpeed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + weapon.GetAttackSpeed();
+  weapon.FinalSpeed = WithBonus(weapon.GetAttackSpeed(), *EntSelf);
 }
-
-FP CWeaponComp::GetCD(const WeaponData* weapon) const {
-  const FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
-  return WeaponData::CDTime / (speed != 0 ? speed : FP(1));
-}
+FP CWeaponComp::GetCD(const WeaponData* weapon) const { return WeaponData::CDTime / GetFinalSpeed(weapon); }
 
 int WeaponData::GetMPCost() const {
   constexpr int forEachBullet = 2;

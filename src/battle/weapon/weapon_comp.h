@@ -120,6 +120,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
 
   FP GetCD(const WeaponData* weaponData) const;           // s between two attacks
   FP GetAttackSpeed(const WeaponData* weaponData) const;  // attacks per second; 0 while he uses his bare hands
+  FP GetFinalSpeed(const WeaponData* weaponData) const;   // the same with the hero's bonus; always above 0
   void UpdateFinalSpeed(WeaponData& weaponData) const;    // computes WeaponData::FinalSpeed again
   FP GetAttackRange(const WeaponData* weaponData) const;  // of his bare hands while he uses them
   FP GetAttackRangeByCurWeapon() const { return GetAttackRange(GetCurWeaponData().Get()); }

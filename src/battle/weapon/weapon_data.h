@@ -81,7 +81,7 @@ class WeaponData : public Object {
   FP lastShotTime;                 // of its last queued shot, by the world's clock
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
-  FP ShotInterval() const { return 1 / (FinalSpeed != 0 ? FinalSpeed : FP(1)); }  // between two shots
+  FP ShotInterval() const { return 1 / FinalSpeed; }  // between two shots
   // of a laser: weapon_attack.cpp
   Ref<BulletBaseEntity> beam;   // null: it doesn't burn
   FP timeSinceBeamPaid;         // s that its beams have burnt since they last cost energy

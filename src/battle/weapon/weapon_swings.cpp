@@ -37,8 +37,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
   if (!ignoreCD && weapon->isOnCD) return false;
   // These bullets leave even if no swing follows: the hero may be unable to move, or the weapon calls a helper instead.
   if (const auto bullets = weapon->GetExtraBulletID()) ThrowBullets(*bullets, *weapon);
-  FP speed = EntSelf->DataEntity->attribute->AttackSpeedPercent.Value() + GetAttackSpeed(weapon);
-  if (speed == 0) speed = 1;  // bare hands have no speed of their own
+  const FP speed = GetFinalSpeed(weapon);
   if (!weapon->HeroWeapon->AttackCondition()) return false;
   return weapon->GetPhaseCnt() > 1 ? StartCombo(*weapon) : StartSwing(*weapon, speed, ignoreCD);
 }

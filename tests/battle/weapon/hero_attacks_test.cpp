@@ -58,6 +58,26 @@ TEST_F(HeroAttacksTest, AShotWaitsUntilTheGunHasCooledDown) {
   EXPECT_EQ(Energy(), energy - 2);  // each shot costs 1
 }
 
+TEST_F(HeroAttacksTest, ALargeDebuffLeavesATenthOfTheWeaponsSpeed) {
+  Pick(AddGun(twoShotsPerSecond));
+  const int64_t energy = Energy();
+  QueueShot();
+  run.Step();
+  Hero().DataEntity->ExcuteAttributes("AttackSpeed%", -1000 * percent);
+  HoldTrigger(4.8s);
+  EXPECT_EQ(Energy(), energy - 1);  // each shot costs 1
+  KeepHolding(300ms);
+  EXPECT_EQ(Energy(), energy - 2);
+
+  const auto enemy = AddTarget({0, 0, 0.8_fp});
+  Pick(weapons::blade);
+  HoldTrigger(1s);
+  const int64_t oneStrike = LostHP(*enemy);
+  EXPECT_GT(oneStrike, 0);
+  KeepHolding(2s);
+  EXPECT_EQ(LostHP(*enemy), oneStrike);
+}
+
 TEST_F(HeroAttacksTest, AQueuedShotIsDroppedWhenTheEnergyIsUsedUp) {
   Pick(AddGun(twoShotsPerSecond));
   for (int i = 0; i < 2; ++i) QueueShot();
