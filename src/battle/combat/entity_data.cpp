@@ -144,9 +144,10 @@ void CEntityData::ExcuteBuffs(Entity* source, int buffId, std::string_view eleme
   WorldMgr::Get()->SendHit_Buff(EntSelf, source, change.Floor(), WorldMgr::GetElement(element), buffId);
 }
 
-// m a second. The attribute is in cm a second.
+// m a second. The attribute is in cm a second. With large debuffs, the entity stands still, and doesn't walk backwards.
 FP CEntityData::GetSpeed() const {
-  return FP(attribute->MoveSpeed.Value()) * accelerateFactor * (1 + attribute->MoveSpeedPercent.Value()) / 100;
+  const FP ownSpeed = attribute->MoveSpeed.Value(), factor = 1 + attribute->MoveSpeedPercent.Value();
+  return Max(ownSpeed, 0) * accelerateFactor * Max(factor, 0) / 100;
 }
 
 // --- elements of the arrows

@@ -110,7 +110,7 @@ bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value, bool isUs
   } else if (name == "MaxLevel") {
     MaxLevel += int(value);
   } else if (name == "Exp") {
-    AddExp(FP(value) * (1 + attribute->ExpGet.Value()));
+    AddExp(FP(value) * Max(1 + attribute->ExpGet.Value(), 0));
   } else if (name == "Invincible") {
     UpdateInvincible(value > 0);
   } else {

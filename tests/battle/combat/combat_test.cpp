@@ -340,6 +340,20 @@ TEST_F(CombatTest, AnInvincibleMonsterCanStillBeHealed) {
   EXPECT_EQ(enemy->HPValue(), 110);
 }
 
+TEST_F(CombatTest, AHeroWithoutSpeedStandsStillUntilHisDebuffEnds) {
+  CEntityData& own = *Hero().DataEntity;
+  run.stick = {1, 0};
+  for (const auto& [key, debuff] : {std::pair{"MoveSpeed", -1000}, {"MoveSpeed%", -120 * percent}}) {
+    own.ExcuteAttributes(key, debuff);
+    const TSVector place = Hero().Position();
+    run.Step(200ms);
+    EXPECT_EQ(Hero().Position(), place) << key;
+    own.ExcuteAttributes(key, -debuff);
+    run.Step(200ms);
+    EXPECT_GT(Hero().Position().x, place.x) << key;
+  }
+}
+
 TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
   Player& hero = Hero();
   CEntityData& own = *hero.DataEntity;
@@ -642,6 +656,13 @@ TEST_F(CombatTest, UnknownBuffsAndAttributesAreLogged) {
 }
 
 // --- experience
+
+TEST_F(CombatTest, ADebuffTakesNoExperienceAway) {
+  CEntityData& own = *Hero().DataEntity;
+  own.ExcuteAttributes("ExpGet%", -120 * percent);
+  own.ExcuteAttributes("Exp", 50);
+  EXPECT_EQ(own.ExpAdd, 0);
+}
 
 TEST_F(CombatTest, TheExperienceOfAFightCountsWhenTheRoomIsPassed) {
   CEntityData& own = *Hero().DataEntity;
