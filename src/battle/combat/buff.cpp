@@ -181,7 +181,8 @@ HpEffect CBuffEffect::ReadFormula(std::string_view entry) {
     Diagnostic::Error("[CBuffEffect] a formula has too few parts: {0}", entry);
     return effect;
   }
-  constexpr FP lastWord = 1;  // it always counts as 1, whatever it is: an old rule, kept on purpose
+  // "Lv" and all other words count as 1. The numbers in the tables are made for this.
+  constexpr FP lastWord = 1;
   const FP sum = MathUtils::CalcValueByStrOp(ParseFP(words[2]), lastWord, words[3]);
   effect.kind = "HP";
   effect.amount = -MathUtils::CalcValueByStrOp(ParseFP(words[0]), sum, words[1]);
@@ -331,8 +332,8 @@ void CBuffEffect::ApplyLevelAttribute(const std::string& entry) {
 }
 
 // Reads the repeated effects again, because the values of formulas may have changed. An effect that comes only once
-// doesn't come again. A stun that has failed gets its repeated effects here, if it has levels: an old rule, kept on
-// purpose.
+// doesn't come again. A stun that has failed gets its repeated effects here, if it has levels. So a buff can always
+// hurt, and only sometimes stun.
 void CBuffEffect::RenewEffects(Intervals intervals) {
   const auto old = std::exchange(repeatedEffects, {});
   ReadRepeatedEffects();

@@ -232,7 +232,7 @@ TEST_F(ShotsTest, ABulletCanKillAWoundedEnemyAtOnce) {
   EXPECT_TRUE(enemy->IsDead());
 }
 
-// An old rule, kept on purpose.
+// Poison also works against enemies who evade most shots.
 TEST_F(ShotsTest, ABulletGivesItsBuffEvenWhenItMisses) {
   ChangeAttribute(*enemy, "MissRate%", 100 * percent);
   const auto missed = Make<EventCount>(*enemy, EntityEvent::Miss);
