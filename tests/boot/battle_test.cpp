@@ -344,6 +344,24 @@ TEST_F(Battle, GivesTheChosenItemsToThePlayerInATeam) {
   EXPECT_THAT(items, ElementsAre(items::timber));
 }
 
+// The player can't use an apple out of his bag.
+TEST_F(Battle, HealsTheHeroWithAChosenAppleInATeam) {
+  hero->DataEntity->attribute->Excute("ExtraRecoverHP", 5);  // from each potion, and apples are potions
+  LevelRun::SetTeamBattle();
+  const SentRequests<TMsgReqGetItem> bagRequests;
+  const PostedEvents<LMEvent_SendUdpSyncData> sent;
+  TellLogic(MLEvent_RewardItem{.dropStr = {"2;30102;1;10000"}});
+  RunFrames(10);  // more than two logic frames
+  LevelRun::SetTeamBattle(false);
+  EXPECT_THAT(bagRequests.all, IsEmpty());
+  std::vector<int> heals;  // that travel with the hero's input
+  for (const auto& event : sent.all) {
+    const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
+    if (input && input->PlayerInput->oprateAttrs) heals.push_back(input->PlayerInput->oprateAttrs->iPropValue);
+  }
+  EXPECT_THAT(heals, ElementsAre((80 + 5) * 1000));  // in thousandths
+}
+
 // --- what the screen shows of the hero
 
 TEST_F(Battle, ShowsTheHerosLifeAndShieldOnHisBar) {

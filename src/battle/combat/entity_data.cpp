@@ -115,14 +115,14 @@ void CEntityData::InitAttribute() {
 
 // --- changes by key
 
-bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine) {
+bool CEntityData::ExcuteAttributes(std::string_view name, int64_t value) {
   const bool isDone = attribute->Excute(name, value);
   if (name == "AttackSpeed%") {
     if (EntSelf->AnimComp->AniFSMMachine) EntSelf->AnimComp->AniFSMMachine->ChangeAttackSpeedAdd(FP(value) / 10000);
     const auto& weapons = EntSelf->WeaponComp;  // null: not a hero. His other weapons follow when he changes to them
     if (weapons && weapons->CurData()) weapons->UpdateFinalSpeed(*weapons->CurData());
   }
-  return isDone || ExcuteOtherKey(name, value, isUseMedicine);
+  return isDone || ExcuteOtherKey(name, value);
 }
 bool CEntityData::ExcuteAttributes(const GoodData& good) { return ExcuteAttributes(good.goodType, good.value); }
 bool CEntityData::ExcuteAttributes(std::string_view text) {

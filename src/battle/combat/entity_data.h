@@ -157,7 +157,7 @@ class CEntityData : public Object {
   FP GetSpeed() const;  // m a second
 
   // --- changes by key. Excute... applies those of CAttributeBase, and others such as "HPRecover". false: unknown key
-  bool ExcuteAttributes(std::string_view name, int64_t value, bool isUseMedicine = false);  // a potion gives more
+  bool ExcuteAttributes(std::string_view name, int64_t value);
   bool ExcuteAttributes(const GoodData& good);
   bool ExcuteAttributes(std::string_view text);  // "Attack + 30"
   // Changes that hold as long as a buff, a skill or a charge. Heals, and other changes that happen only once, aren't
@@ -222,7 +222,7 @@ class CEntityData : public Object {
   void SendHeal(FP value, FP extraShare = 0);  // extraShare 0.5: 50 % more
   void SendMPView(int64_t change);
   void SendShieldView();
-  bool ExcuteOtherKey(std::string_view name, int64_t value, bool isUseMedicine);  // false: unknown key
+  bool ExcuteOtherKey(std::string_view name, int64_t value);  // false: unknown key
   FP GetHP2HPAddPercent() const;
   void ChangeElementCount(GameBattleElementEnum e, int change);
 

@@ -94,9 +94,9 @@ void CEntityData::Attribute_HPBasePercent(int64_t value) { SendHeal(Share(value,
 
 // --- keys that CAttributeBase doesn't know
 
-bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value, bool isUseMedicine) {
+bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value) {
   if (name == "HPRecover") {
-    Attribute_HP(value + (isUseMedicine ? attribute->ExtraRecoverHP.ValueCount() : 0));
+    Attribute_HP(value);
   } else if (name == "HPRecover%") {
     Attribute_HPPercent(value);
   } else if (name == "HPRecoverBase%") {
@@ -106,7 +106,7 @@ bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value, bool isUs
   } else if (name == "HPRecoverFixed%") {
     WorldMgr::Get()->SendRecover(EntSelf, Share(value, GetHpMaxValue()).Ceil());
   } else if (name == "MPRecover") {
-    Attribute_MP(value + (isUseMedicine ? attribute->ExtraRecoverMP.ValueCount() : 0));
+    Attribute_MP(value);
   } else if (name == "MaxLevel") {
     MaxLevel += int(value);
   } else if (name == "Exp") {

@@ -236,10 +236,8 @@ void ItemPickup::FrameTick() {
 bool ItemPickup::IsWeapon() const { return WeaponData::GetTypeByID(dropData->ItemId) != WeaponType::None; }
 bool ItemPickup::IsWeaponPart() const { return WeaponData::IsWeaponPart(dropData->ItemId); }
 bool ItemPickup::IsEquipment() const { return Item_Data->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT; }
-bool ItemPickup::IsPotion() const {  // changes an attribute of the hero, such as his HP
-  constexpr int potion = 7;
-  return Item_Data->iItemSortType == potion;
-}
+static constexpr int potion = 7;  // an iItemSortType
+bool ItemPickup::IsPotion() const { return Item_Data->iItemSortType == potion; }
 
 // An item out of a box or a monster flies to the hero of this device. In a team, each player gets one in this way, and
 // the other devices learn of it from his next input. A weapon, a part or a potion can't wait for that: in a team it
@@ -300,13 +298,8 @@ bool ItemPickup::IsUsableBy(Player& player) {
 void ItemPickup::GiveTo(Player& player) {
   const DropItemData& drop = *dropData;
   if (!Item_Data) return;
-  if (IsPotion()) {
-    const auto change = Split(Item_Data->sValues, '+');  // such as "HPRecover+80" for each potion of the stack
-    if (change.size() < 2) return;
-    const int64_t each = ParseLong(change[1]).value_or(0);
-    constexpr bool isOnAllDevices = true;  // in a team, the hero has pressed his button for the potion
-    return player.BattleData().PickAttribute(Trim(change[0]), each * drop.ItemCout, isOnAllDevices);
-  }
+  constexpr bool isOnAllDevices = true;  // in a team, the hero has pressed his button for the potion
+  if (UsePotions(player, *Item_Data, drop.ItemCout, isOnAllDevices)) return;
   if (IsWeaponPart()) {
     if (player.WeaponComp->OnPickWeaponPart(drop.ItemId) != WeaponPartErr::Succ) return;
   } else if (IsWeapon()) {
@@ -319,6 +312,15 @@ void ItemPickup::GiveTo(Player& player) {
     X2MBridge::Post(LMEvent_PropPick{
         .propData = {.Numebr = drop.ItemCout, .IiD = drop.ItemId, .Wear = drop.Wear, .UID = drop.UID}});
   }
+}
+
+bool ItemPickup::UsePotions(Player& hero, const TItem& item, int count, bool isOnAllDevices) {
+  if (item.iItemSortType != potion) return false;
+  const auto change = Split(item.sValues, '+');  // such as "HPRecover+80" for each potion
+  if (change.size() < 2) return true;
+  const int64_t each = ParseLong(change[1]).value_or(0);
+  hero.BattleData().PickAttribute(Trim(change[0]), each * count, isOnAllDevices);
+  return true;
 }
 
 void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {

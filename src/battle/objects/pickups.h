@@ -152,6 +152,9 @@ class ItemPickup : public InteractivePickup {
   Row<TItem> Item_Data;
   Ref<DropItemData> dropData;
 
+  // Potions, such as an apple, change an attribute of the hero at once. False: the item is something else.
+  static bool UsePotions(Player& hero, const TItem& item, int count, bool isOnAllDevices);
+
   bool IsOnItsWayTo(const Player& player) const;  // or will be, when the item has landed
   bool FliesByItselfTo(const Player& hero) const override;
   void GiveTo(Player& player) override;

@@ -55,9 +55,11 @@ void CBattleData::PickMp(int num, bool fromFrame) {
 }
 
 void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromFrame) {
+  const CAttributeBase& own = *player.DataEntity->attribute;
+  if (name == "HPRecover") value += own.ExtraRecoverHP.ValueCount();
+  if (name == "MPRecover") value += own.ExtraRecoverMP.ValueCount();
   if (NeedsServerRoundTrip(fromFrame)) return AddAttrFrame(Format("{0} + {1}", name, value));
-  constexpr bool isMedicine = true;
-  player.DataEntity->ExcuteAttributes(name, value, isMedicine);
+  player.DataEntity->ExcuteAttributes(name, value);
 }
 void CBattleData::PickSkill(int id, bool fromFrame) {
   if (NeedsServerRoundTrip(fromFrame)) return AddSKillFrame(id);

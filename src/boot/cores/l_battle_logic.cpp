@@ -7,6 +7,7 @@
 #include "battle/entity/animator.h"
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
+#include "battle/objects/pickups.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/input_mgr.h"
 #include "battle/world/battle_context.h"
@@ -14,6 +15,8 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/random_mgr.h"
 #include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
 #include "core/log/diagnostic.h"
 #include "platform/failure.h"
 #include "proto/battle_room.h"
@@ -142,6 +145,9 @@ static void GiveInTeam(const MLEvent_RewardItem& evt) {
       case EGameObjFoodType::eSkill: battleData.AddSKillFrame(drop->DropData.Entity<DropSkillData>()->SkillID); break;
       case EGameObjFoodType::eItem: {  // as if the hero had picked it up: see ItemPickup::GiveTo()
         const auto* const item = drop->DropData.Entity<DropItemData>();
+        const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item->ItemId);
+        constexpr bool isOnAllDevices = false;
+        if (row && ItemPickup::UsePotions(Host(), *row, item->ItemCout, isOnAllDevices)) break;
         X2MBridge::Post(
             LMEvent_PropPick{.propData = {.Numebr = item->ItemCout, .IiD = item->ItemId, .Wear = item->Wear}});
         break;

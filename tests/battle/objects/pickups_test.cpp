@@ -386,10 +386,11 @@ TEST_F(Pickups, EachPotionOfAStackHeals) {
   AddToSampleGame(TableRow("Item", {{"iID", potion}, {"iItemSortType", potionKind}, {"sValues", "HPRecover+80"}}));
   Player& hero = run.Hero();
   hero.SetHPValue(100);
+  hero.DataEntity->attribute->Excute("ExtraRecoverHP", 5);  // for all of them together
   const auto threePotions = MakeLoot(potion);
   threePotions->ItemCout = 3;
   AddPickup<ItemPickup>(EGameObjFoodType::eItem, hero.Position(), threePotions)->GiveTo(hero);
-  EXPECT_EQ(hero.HPValue(), 100 + 3 * 80);
+  EXPECT_EQ(hero.HPValue(), 100 + 3 * 80 + 5);
 }
 
 TEST_F(Pickups, InATeamNobodyElseCanTakeAnItemThatFliesToAHero) {
