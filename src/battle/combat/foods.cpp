@@ -14,6 +14,8 @@
 #include "config/tables/items.h"
 #include "config/tables/skills.h"
 #include "core/log/diagnostic.h"
+#include "proto/enums.h"
+#include "shell/app/sound_mgr.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
@@ -221,6 +223,9 @@ void FoodBuffComp::AddFoodBuff(int itemID, int propID, int localPosInt) {
     foodBuffs.push_back(food);
   }
   TakeOutOfBag(propID, localPosInt);
+  constexpr int eatingSound = 20035;
+  CSoundMgr::LPlaySound(eatingSound);
+  X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM, 1);
 }
 
 Ref<FoodBuff> FoodBuffComp::FindSameEffect(const FoodBuff& fresh) const {

@@ -15,7 +15,6 @@
 #include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
-#include "shell/app/sound_mgr.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -29,11 +28,6 @@ constexpr int firstAnimal = 3000;  // NPCs from this id on are animals, which ta
 int UseTypeOf(const PropData& item) {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   return row ? row->iUseType : 0;
-}
-
-// Only what happens in runs counts for achievements.
-void ReportAchievement(EN_ACHI_TYPE type) {
-  if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(int(type), 1);
 }
 
 void ConsumeOne(PropData item) {
@@ -51,13 +45,6 @@ void UseOnCreature(void (*use)(const Ref<MonsterEntity>& creature, int item), in
     if (creature) use(creature, item);
   });
   nearby.SetNearby(&Neutral_Module::ModuleData::NeutralMonster, 0);
-}
-
-void Eat(const PropData& food) {
-  constexpr int eatingSound = 20035;
-  BackPack_Module::GetModule().Eat(food);
-  CSoundMgr::Instance().MPlaySound(eatingSound);
-  ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_USE_FOOD_NUM);
 }
 
 // While the slots aren't known, nothing happens when the player uses an item, so he presses again. Then all his presses
@@ -87,7 +74,8 @@ void UseNow(const PropData& item) {
     case CatchGun:
       ConsumeOne(item);
       UseOnCreature([](const Ref<MonsterEntity>& creature, int) { creature->CatchByGun(); }, item.IiD);
-      return ReportAchievement(EN_ACHI_TYPE::EN_ACHI_TYPE_CATCH_ANIMAL);
+      if (CGameBoot::IsBattleState()) Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_CATCH_ANIMAL, 1);
+      return;
     case Feed:
       if (nearby.animal != 0) {
         RL_Lobby_AnimalManager::FeedAnimal(item.IiD, item.Locaposint);
@@ -101,7 +89,7 @@ void UseNow(const PropData& item) {
       return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, nearby.person, item.Locaposint);
     case Food:
     case NonCombatFood:
-      if (IsMeal(item)) return Eat(item);
+      if (IsMeal(item)) return BackPack_Module::GetModule().Eat(item);
       return X2LBridge::Post(
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;

@@ -8,6 +8,7 @@
 #include "proto/battle_room.h"
 #include "proto/enums.h"
 #include "proto/frame_sync.h"
+#include "shell/events/effects.h"
 #include "shell/events/network.h"
 #include "shell/events/reports.h"
 #include "support/level_run.h"
@@ -134,6 +135,14 @@ TEST_F(FoodsTest, FoodThatIsStillAtWorkIsOnlyEatenAgainIfItHealsLonger) {
   EXPECT_EQ(PiecesTakenFromBag(), 2);
   run.Step(longerThanSoup);
   EXPECT_EQ(Hero().HPValue(), 100 + (5 + 10) * 5);
+}
+
+TEST_F(FoodsTest, TheHeroIsOnlyHeardEatingWhenHeEats) {
+  constexpr int eatingSound = 20035;
+  Eat(pumpkinSoup);
+  Eat(pumpkinSoup);  // stays in the bag, since the first one is still at work
+  run.Step();
+  EXPECT_EQ(std::ranges::count(run.Take<LMEvent_L2M_PlaySound>(), eatingSound, &LMEvent_L2M_PlaySound::SoundId), 1);
 }
 
 TEST_F(FoodsTest, SoupGivesNothingForTheTimeInWhichTheHeroWasDead) {

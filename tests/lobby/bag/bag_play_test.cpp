@@ -407,6 +407,22 @@ TEST_F(BagPlay, EatsTwoDifferentDishesWithinAMoment) {
   EXPECT_EQ(CountAt(1), 1);
 }
 
+TEST_F(BagPlay, CountsOnlyMealsThatTheHeroHasEaten) {
+  PutInSlot(1, items::pumpkinSoup, 2);
+  EnterBattle();
+  const Recorder recorder;
+  const auto pressUse = [&] {
+    while (!testing::Matches(Contains(use))(hand.ReadScreen())) hand.Press(Box(1, InShortcutBar).GetNode());
+    Recorder::Take();
+    hand.Press(use);
+    RunSeconds(0.4);  // the bar ignores a second use that comes within 0.35 s
+    return std::ranges::count(Recorder::Take(), "sends TMsgReqReportAchi");  // for the achievement for meals
+  };
+  EXPECT_EQ(pressUse(), 1);
+  EXPECT_EQ(pressUse(), 0);  // the first soup still works, so the second one stays in the bag
+  EXPECT_EQ(CountAt(1), 1);
+}
+
 TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   PutAxeInSlot(6, {.wear = 10, .uid = 9});
   EnterBattle();
