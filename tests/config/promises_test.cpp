@@ -549,7 +549,7 @@ TEST_F(Promises, TheTalentSteadfastWeakensAHeavyHit) {
   EXPECT_GT(GainFrom(steadfast, changeByHit), 3);  // points that he keeps
 }
 
-TEST_F(Promises, TheTalentConvertingTurnsTheShieldIntoLifeWithTheHerosSkill) {
+TEST_F(Promises, TheTalentConvertingHealsByTheShieldWithTheHerosSkill) {
   constexpr int converting = 2113;
   const auto lifeAfterSkill = [](ScriptedHero& life) {
     life.Hero().SetHPValue(life.Hero().HPMaxValue() / 2);
