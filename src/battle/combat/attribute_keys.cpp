@@ -52,9 +52,9 @@ const std::unordered_map<std::string_view, Change> changes = {
     {"ReboundWallMin", [](Set& set, int64_t value) { set.ReboundWall.UpdateMin(int(value)); }},
     {"ReboundWallMax", [](Set& set, int64_t value) { set.ReboundWall.UpdateMax(int(value)); }},
     // The entity that owns the attributes has to know of these changes, since its HP, energy, speed or shield follow.
-    {"HPMax",  // a maximum of 1 HP never changes, so any hit still kills this fighter
+    {"HPMax",
      [](Set& set, int64_t value) {
-       if (set.HPValue.Value() == 1) return;
+       if (set.isFragile) return;
        const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
        set.UpdateLifeSteal();
@@ -62,8 +62,8 @@ const std::unordered_map<std::string_view, Change> changes = {
      }},
     {"HPMax%",
      [](Set& set, int64_t value) {
+       if (set.isFragile) return;
        const int64_t before = set.GetHPBase();
-       if (before == 1) return;
        set.HPValuePercent.AddValuePercent(value);
        set.UpdateLifeSteal();
        if (set.OnHPUpdate) set.OnHPUpdate(before);

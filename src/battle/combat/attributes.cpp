@@ -166,6 +166,7 @@ void CAttributeBase::InitAttributeData(int CharID) {
   Excute("Attack", row->iAttack);
   Excute("MoveSpeed", row->iSpeed);
   Excute("HPMax", row->iHP);
+  isFragile = row->iHP == 1;
   Excute("RotateSpeed", row->iRotateSpeed);
   Excute("BodyHit", row->iBodyAttack);
   Excute("MPValueMax", row->iMP);

@@ -148,6 +148,7 @@ class CAttributeBase : public Object, public AttributeValues {
   bool Excute(const GoodData& goodData);
   bool Excute(std::string_view goodsString);  // "Attack + 30"
 
+  bool isFragile = false;     // has 1 HP in its row, so that any hit kills it. This maximum never changes
   int64_t GetHPBase() const;  // the maximum HP
   int64_t GetMPBase() const;  // the maximum energy
   void UpdateLifeSteal();     // HitVampireResult and KillVampireResult. All other values are always up to date

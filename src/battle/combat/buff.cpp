@@ -131,6 +131,7 @@ void CBuffEffect::BeginLightning() {
 }
 
 void CBuffEffect::ApplyAttributes() {
+  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
   for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAttributes, '|')) {
     if (IsFormula(entry)) {
       ApplyLevelAttribute(entry);
@@ -328,6 +329,7 @@ void CBuffEffect::ApplyLevelAttribute(const std::string& entry) {
     change.value -= inForce->value;  // now the difference
     inForce->value += change.value;
   }
+  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
   if (change.value != 0) owner->DataEntity->ExcuteAttributes(change);
 }
 
@@ -351,6 +353,7 @@ void CBuffEffect::Dispose() {
   // his share when the buff ends, even if the weapon is still in his hand. Otherwise each change to it would heal him.
   std::optional<KeepShares> ofMaxHpAndEnergy;
   if (isFromWeapon) ofMaxHpAndEnergy.emplace(*owner->DataEntity);
+  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
   for (auto* const changes : {&attributeChanges, &levelChanges})
     owner->DataEntity->ApplyOrRevert(std::exchange(*changes, {}), CEntityData::revert);
   EndStun();

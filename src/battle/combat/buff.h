@@ -111,6 +111,7 @@ class CBuffEffect : public Object {
   std::vector<HpEffect> repeatedEffects;
   std::vector<GoodData> attributeChanges;  // in force, and the same at each level
   std::vector<GoodData> levelChanges;      // in force, and follow the level
+  LoweredMaxima loweredMaxima;
 };
 
 // Makes the class for a script's name: buff_scripts.cpp.

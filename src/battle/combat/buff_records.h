@@ -38,6 +38,15 @@ struct BuffFormuModifier {
   void Reset() { *this = {}; }
 };
 
+// How far a buff has lowered a maximum, and what its owner has lost by that.
+struct LoweredMax {
+  int64_t lowered = 0;  // below 0: the buff has raised the maximum
+  int64_t cutOff = 0;   // 800 of 800 HP lose 400 if the maximum becomes 400, and 500 of 800 lose 100
+};
+struct LoweredMaxima {
+  LoweredMax hp, energy;
+};
+
 // --- nothing here uses this
 // A buff for an entity itself, for its target, or for all enemies in mRange metres.
 struct BuffTargetData {

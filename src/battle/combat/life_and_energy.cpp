@@ -1,6 +1,7 @@
 // HP and energy: their maximum, heals, and the keys that change them, such as "HPRecover".
 #include <algorithm>
 
+#include "battle/combat/buff_records.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/world/world_mgr.h"
@@ -19,8 +20,16 @@ int64_t CEntityData::GetMPValueMax() const { return attribute->GetMPBase(); }
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
 // If the maximum rises, the current value rises by the same amount. If it sinks, the current value is limited to it.
-static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after) {
-  return after > before ? current + after - before : std::min(current, after);
+static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after, LoweredMax* byBuff) {
+  const int64_t rise = after - before;
+  int64_t gain = rise < 0 ? std::min<int64_t>(after - current, 0) : rise;
+  if (byBuff) {  // it has begun, ends, or has another level
+    auto& [lowered, cutOff] = *byBuff;
+    if (rise > 0 && lowered > 0) gain = Quotient(Int128(rise) * cutOff, lowered).Floor();
+    lowered -= rise;
+    cutOff = lowered > 0 ? cutOff - gain : 0;
+  }
+  return current + gain;
 }
 
 // Rounds up if the maximum is larger than before the first change, and down if it is smaller. Otherwise shots would be
@@ -40,17 +49,20 @@ int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_
 // attributes: if they add up to 0 or less, MaxHP and MpMax are still 1, but he has no energy left.
 void CEntityData::OnHPUpdate(int64_t before) {
   const int64_t after = GetHpMaxValue(), least = std::min<int64_t>(CurrentHP, 1);  // no weapon kills its hero
-  MaxHP = std::max<int64_t>(after, 1);
-  CurrentHP = keepsShares ? hpShare.Follow(CurrentHP, before, after, least) : AdjustToNewMax(CurrentHP, before, MaxHP);
-  EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {before, MaxHP, CurrentHP});
+  const int64_t maxBefore = std::exchange(MaxHP, std::max<int64_t>(after, 1));
+  CurrentHP = keepsShares ? hpShare.Follow(CurrentHP, before, after, least)
+                          : AdjustToNewMax(CurrentHP, maxBefore, MaxHP, loweredByBuff ? &loweredByBuff->hp : nullptr);
+  EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {maxBefore, MaxHP, CurrentHP});
   if (keepsShares) SendChangeHPView();
 }
 
 void CEntityData::OnMPMaxUpdate(int64_t before) {
   const int64_t after = GetMPValueMax();
-  MpMax = std::max<int64_t>(after, 1);
-  CurrentMP = keepsShares ? energyShare.Follow(CurrentMP, before, after) : AdjustToNewMax(CurrentMP, before, MpMax);
-  EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {before, MpMax, CurrentMP});
+  const int64_t maxBefore = std::exchange(MpMax, std::max<int64_t>(after, 1));
+  CurrentMP = keepsShares
+                  ? energyShare.Follow(CurrentMP, before, after)
+                  : AdjustToNewMax(CurrentMP, maxBefore, MpMax, loweredByBuff ? &loweredByBuff->energy : nullptr);
+  EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {maxBefore, MpMax, CurrentMP});
 }
 
 void CEntityData::SendMPView(int64_t change) {

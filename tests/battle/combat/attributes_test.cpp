@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "battle/combat/hero_attribute.h"
+#include "support/config.h"
 #include "support/percent.h"
 
 namespace {
@@ -120,11 +121,17 @@ TEST(AttributesTest, ANewHpMaximumIsReportedWithTheOldOne) {
 }
 
 // Some monsters have 1 HP so that any hit kills them.
-TEST(AttributesTest, AnHpMaximumOfOneNeverChanges) {
-  CAttributeBase fragile;
-  fragile.Excute("HPMax", 1);
-  EXPECT_TRUE(fragile.Excute("HPMax", 100));
+TEST(AttributesTest, TheMaximumOfAMonsterWithASingleHpNeverChanges) {
+  constexpr int fragileMonster = 7, otherMonster = 8;
+  LoadConfig("[Character_Char]\niID iHP\n7 1\n8 2\n");
+  CAttributeBase fragile(fragileMonster), other(otherMonster);
+  for (CAttributeBase* const set : {&fragile, &other}) {
+    EXPECT_TRUE(set->Excute("HPMax", -1));
+    EXPECT_TRUE(set->Excute("HPMax", 100));
+    EXPECT_TRUE(set->Excute("HPMax%", 100 * percent));
+  }
   EXPECT_EQ(fragile.GetHPBase(), 1);
+  EXPECT_EQ(other.GetHPBase(), 202);  // 2 - 1 + 100, and as much again
 }
 
 TEST(AttributesTest, LifeStealGrowsWithTheHpMaximum) {

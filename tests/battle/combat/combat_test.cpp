@@ -391,6 +391,71 @@ TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {
   EXPECT_EQ(own.CurrentHP, max);
 }
 
+// Buffs that lower the maximum HP and energy for a while.
+struct LowerMaximum : CombatTest {
+  CEntityData& own = *Hero().DataEntity;
+  struct Life {
+    int64_t hp, max;
+    bool operator==(const Life&) const = default;
+  };
+  Life Read() const { return {own.CurrentHP, own.MaxHP}; }
+  LowerMaximum() { ChangeAttribute(Hero(), "HPMax", 800 - own.MaxHP); }
+  void Begin(int buff, std::string_view change) {
+    AddToSampleGame(BuffRow(buff, {{"sAttributes", change}}));
+    GiveBuff(Hero(), buff);
+  }
+  void End(int buff) { Hero().RemoveBuff(buff); }
+  static constexpr int first = 9101, second = 9102;
+};
+
+TEST_F(LowerMaximum, GivesBackWhatItHasCutOffAndNoMore) {
+  const struct {
+    int64_t hp;
+    const char* change;
+    Life during;
+  } cases[] = {{800, "HPMax - 400", {400, 400}}, {500, "HPMax - 400", {400, 400}}, {100, "HPMax - 400", {100, 400}},
+               {800, "HPMax - 799", {1, 1}},     {800, "HPMax - 900", {1, 1}},     {100, "HPMax% - 120", {1, 1}}};
+  int buff = first;
+  for (const auto& [hp, change, during] : cases) {
+    SCOPED_TRACE(testing::Message() << hp << " HP, " << change);
+    own.CurrentHP = hp;
+    Begin(++buff, change);
+    EXPECT_EQ(Read(), during);
+    End(buff);
+    EXPECT_EQ(Read(), (Life{hp, 800}));
+  }
+  own.CurrentMP = 1;
+  Begin(first, "MPValueMax - 99999");
+  End(first);
+  EXPECT_EQ(own.CurrentMP, 1);
+}
+
+TEST_F(LowerMaximum, LeavesAHeroWithAllHisHpWhateverElseChangesHisMaximum) {
+  Begin(first, "HPMax% - 50");
+  ChangeAttribute(Hero(), "HPMax", 100);  // a talent
+  Begin(second, "HPMax - 200");
+  End(first);
+  EXPECT_EQ(Read(), (Life{700, 700}));
+  End(second);
+  EXPECT_EQ(Read(), (Life{900, 900}));
+}
+
+TEST_F(LowerMaximum, ComesBackStepByStepWithTheLevelsOfTheBuff) {
+  constexpr int levels = 9103;
+  AddToSampleGame(BuffRow(levels, {{"iOverType", withLevels},
+                                   {"sOverTypeData", "5|1|1|0|0"},  // 5 levels, 1 more with each dose
+                                   {"sAttributes", "(HPMax - 100):*:BuffLv"}}));
+  own.CurrentHP = 650;
+  for (const Life expected : {Life{650, 700}, Life{600, 600}, Life{500, 500}}) {
+    GiveBuff(Hero(), levels);
+    EXPECT_EQ(Read(), expected);
+  }
+  Hero().GetBuffByID(levels)->DecreaseLevel();
+  EXPECT_EQ(Read(), (Life{550, 600}));  // it has cut off 150 in three steps, and gives back a third of it
+  End(levels);
+  EXPECT_EQ(Read(), (Life{650, 800}));
+}
+
 TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   GiveBuff(*enemy, bleeding);
   run.Step(4s);
