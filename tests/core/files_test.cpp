@@ -86,8 +86,8 @@ TEST_F(LogFile, HasTheBeginningOfALongText) {
   EXPECT_EQ(record.substr(recordHeadSize), "begin" + std::string(maxTextSize - 5, 'x'));
 }
 
-// An old rule, kept on purpose: a fatal error has two records, without and with its time. The callback, which gets the
-// time of each error, gets it twice.
+// A fatal error has two records, without and with its time. The callback, which gets the time of each error, gets it
+// twice.
 TEST_F(LogFile, HasAFatalErrorTwice) {
   Diagnostic::Fatal("the end");
   const std::string records = FileUtil::FsReadAllText(path), text = "the end\n";
@@ -139,7 +139,7 @@ TEST_F(Files, PacksTheNewestLogFiles) {
               ElementsAre("10_00_00", "11_00_00", "12_00_00", "2100_01_02_10_00_00"));
 }
 
-TEST_F(Files, FindsTwoLogFilesMoreThanTheLimit) {  // an old rule, kept on purpose
+TEST_F(Files, FindsTwoLogFilesMoreThanTheLimit) {
   const std::string day = root + "log/2100_01_01/";
   fs::create_directories(day);
   for (int i = 0; i < 15; ++i) std::ofstream(day + std::to_string(i)) << i;

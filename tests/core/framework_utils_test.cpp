@@ -178,7 +178,7 @@ TEST(MathUtil, CalculatesWithTheOperationOfAText) {
 }
 
 TEST(MathUtil, EasingCurvesLeadFromZeroToOne) {
-  EXPECT_NEAR(MathUtil::EaseInSine(1), 0.9992f, 1e-5f) << "an old rule, kept on purpose: it computes with 3.14 for pi";
+  EXPECT_NEAR(MathUtil::EaseInSine(1), 0.9992f, 1e-5f) << "it computes with 3.14 for pi";
   EXPECT_EQ(MathUtil::EaseInOutCubic(0.5f), 0.5f);
   EXPECT_EQ(MathUtil::EaseOutElastic(1, /*period=*/0.3f), 1);
   EXPECT_NEAR(MathUtil::EaseOutBack(0), 0, 1e-6);

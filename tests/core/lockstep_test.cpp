@@ -244,7 +244,7 @@ TEST(PathUtil, CallsBackWithTheFilesThatHaveTheExtension) {
   };
   EXPECT_THAT(walk(folder, "*.png"), ElementsAre("a.PNG"));
   EXPECT_THAT(walk(folder, "*.png|*.txt", /*allDirectories=*/true), ElementsAre("a.PNG", "b.txt", "c.png"));
-  // An old rule, kept on purpose: a single file doesn't have to exist, and comes once for each extension that matches.
+  // A single file doesn't have to exist, and comes once for each extension that matches.
   EXPECT_THAT(walk("a/b.PNG", "*.png|*.PNG"), ElementsAre("b.PNG", "b.PNG"));
   std::filesystem::remove_all(folder);
 }

@@ -53,7 +53,7 @@ float MathUtil::CalcValueByStrOp(float value1, float value2, std::string_view op
   return value1 + value2;
 }
 
-// An old rule, kept on purpose: 3.14 isn't exactly pi, so this curve ends at 0.9992.
+// 3.14 isn't exactly pi, so this curve ends at 0.9992.
 float MathUtil::EaseInSine(float t) { return 1 - std::cos(t * 3.14f * 0.5f); }
 float MathUtil::EaseOutSine(float t) { return std::sin(t * 1.5707964f); }  // pi / 2
 float MathUtil::EaseInOutCubic(float t) {
