@@ -69,8 +69,8 @@ TEST_F(WidgetsTest, ACountdownReportsTheSameEndOnlyOnceUnlessItWasStopped) {
   EXPECT_EQ(endCalls, 2);
 }
 
-// The file of forbidden words has one in each line. An old rule, kept on purpose: a short word hides its letters first,
-// so that a longer one around it isn't found any more.
+// The file of forbidden words has one in each line. If a short word comes first, it hides its letters, and a longer one
+// around it isn't found any more.
 TEST_F(WidgetsTest, HidesForbiddenWordsInTheOrderOfTheList) {
   const auto filter = [](const char* list, const char* text) {
     Assets::AddFile("DirtyText/DirtyTextFilter", std::string(list));
@@ -144,7 +144,7 @@ TEST_F(WidgetsTest, AButtonDoesNotClickIfSomethingCoversItBeforeTheClick) {
   }
 }
 
-// An old rule, kept on purpose: the names look random, and yet follow it.
+// The names look random, and yet follow this rule.
 TEST(RandomNickNameMgr, TheLastLetterDecidesTheCaseOfTheNext) {
   for (int i = 0; i < 200; ++i) {
     const std::string name = RandomNickNameMgr::GetRandomName(8);
