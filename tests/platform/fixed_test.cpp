@@ -1,7 +1,7 @@
 // This file needs only the numbers and the test library, since tests/same_numbers.sh builds it with other compilers.
 //
-// Some results look odd, such as -1 for a division by zero. They are old rules, kept on purpose: with other results, a
-// battle would go on in another way, and clients of different versions can meet in a team.
+// Some results look odd, such as -1 for a division by zero. Battles are computed with them, so all devices of a team
+// need exactly the same.
 #include "platform/fixed.h"
 
 #include <gtest/gtest.h>

@@ -59,7 +59,7 @@ TEST(ParseNumber, AcceptsATextOnlyIfAllOfItIsANumber) {
   EXPECT_FALSE(ParseBool("yes"));
 }
 
-// An old rule, kept on purpose: other digits would change the battles.
+// With other digits, battles would go on in another way.
 TEST(ParseNumber, TakesTheNearestFloatForAFixedPointNumber) {
   EXPECT_EQ(ParseFP("0.1"), 0.1_fpf);
   EXPECT_NE(ParseFP("0.1"), 0.1_fp);
