@@ -24,7 +24,7 @@ TEST(CommonFunction, ChecksIdentityNumbers) {
 }
 
 TEST(CommonFunction, TellsTheAgeGroupFromAnIdentityNumber) {
-  // An old rule, kept on purpose: a player belongs to the older group from the day after his birthday on.
+  // A player belongs to the older group from the day after his birthday on.
   const DateTime today = DateTime::Of(2026, 5, 1);
   const std::pair<const char*, EN_AUTH_TYPE> cases[] = {
       {"20080430", EN_AUTH_ADULTS},    // since yesterday, older than 18 years
@@ -62,7 +62,7 @@ TEST(CommonFunction, MeasuresTextsInChineseCharacters) {
   EXPECT_EQ(CommonFunction::GetStringLen("abcd"), 2);  // two Latin letters are as wide as a Chinese character
   EXPECT_EQ(CommonFunction::GetStringLen("a中b"), 2);
   EXPECT_EQ(CommonFunction::GetStringLen("abc"), 1);  // 1.5, rounded down
-  EXPECT_EQ(CommonFunction::GetStringLen("ab?"), 2);  // an old rule, kept on purpose: a question mark counts as wide
+  EXPECT_EQ(CommonFunction::GetStringLen("ab?"), 2);  // a question mark counts as wide
 }
 
 TEST(CommonFunction, BreaksTextsAfterANumberOfCharacters) {

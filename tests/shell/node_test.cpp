@@ -178,8 +178,8 @@ TEST_F(Tree, ListenersMayLeaveAndComeWhileAnEventIsHandled) {
   leaves->onEvent = [&] { node->DetachListener(key, leaves.Get()); };
   last->onEvent = [&] { node->AttachListener(key, late.Get()); };
   PostAndRunLoops(1);
-  // An old rule, kept on purpose: when a listener leaves, the next one moves to its place, which the dispatch has
-  // passed already, and misses this event.
+  // When a listener leaves, the next one moves to its place, which the dispatch has passed already, and misses this
+  // event.
   EXPECT_THAT(TakeCallLog(), ElementsAre("leaves1", "last1", "late1"));
 }
 
