@@ -195,14 +195,13 @@ void SearchingArea::Hurt(Entity& target) {
                              .isMelee = IsFromWeapon});
 }
 
-// Removes the bullets of other sides in the area, at any height. An old rule, kept on purpose: the two places are
-// exchanged in the call of Contains(). So a sector removes the bullets behind it, and not those in front of it.
+// Removes the bullets of other sides in the area, at any height.
 void SearchingArea::RemoveBullets() {
   const TSVector position = Position();
   for (const auto& bullet : mWorldMgr->BulletList) {
     const TSVector bulletPosition{bullet->Position().x, position.y, bullet->Position().z};
     const bool isEnemy = !WorldMgr::IsSameTeam(bullet->EntityOwn.Get(), Caller.Get());
-    if (isEnemy && Contains(bulletPosition, position) && bullet->WeaponCfg->iCanBeResist >= 1) {
+    if (isEnemy && Contains(position, bulletPosition) && bullet->WeaponCfg->iCanBeResist >= 1) {
       bullet->RemoveFromWorld();
     }
   }

@@ -226,7 +226,6 @@ TEST(SkillShapes, AreMadeFromRecordsUnlessTheyAreCapsules) {
 TSVector CircleSize(FP radius) { return {0, 0, radius}; }
 TSVector SectorSize(FP radius, FP degrees) { return {radius, degrees, 0}; }
 
-// An old rule, kept on purpose: a sector removes the bullets behind it, and not those ahead.
 TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   const TSVector place = Hero().Position() + TSVector{0, 0, -5};
   const auto survives = [&](Entity& shooter, TSVector offset, ShapeType shapeType, TSVector size) {
@@ -245,8 +244,8 @@ TEST_F(SkillPartsTest, RemovesEnemyBulletsInAnArea) {
   EXPECT_FALSE(survives(Dummy(), ahead, CIRCLE, CircleSize(2)));
   EXPECT_TRUE(survives(Dummy(), ahead, CIRCLE, CircleSize(1)));
   EXPECT_TRUE(survives(Hero(), ahead, CIRCLE, CircleSize(2)));
-  EXPECT_FALSE(survives(Dummy(), behind, SECTOR, SectorSize(2, 90)));
-  EXPECT_TRUE(survives(Dummy(), ahead, SECTOR, SectorSize(2, 90)));
+  EXPECT_FALSE(survives(Dummy(), ahead, SECTOR, SectorSize(2, 90)));
+  EXPECT_TRUE(survives(Dummy(), behind, SECTOR, SectorSize(2, 90)));
 }
 
 // An area with buffs gives them to its targets, and doesn't hurt them. Only a sector can do both: extraHurtMask says
