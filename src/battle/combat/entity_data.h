@@ -197,11 +197,11 @@ class CEntityData : public Object {
   std::shared_ptr<OverShieldData> ShieldOverData;  // null: off
   TargetLowHpData TargLowHpData;
   TargetAttrData mTargetAttrData;
-  int CurOverShieldNum = 0;         // layers of the over-shield
-  bool EnableElemCrit = false;      // BulletAttack::CritFac also counts for hits that give a debuff
-  FP ExtraRate;                     // added to CritFac if EnableElemCrit is set
-  int mElemSkillCnt = 0;            // spells that throw bombs
-  std::vector<int> mElemTrigBuffs;  // the buffs of their bombs, one for each spell; 0: none
+  int CurOverShieldNum = 0;  // layers of the over-shield
+  int EnableElemCrit = 0;    // spells by which BulletAttack::CritFac also counts for hits that give a debuff
+  FP ExtraRate;              // added to CritFac if there is such a spell
+  std::vector<const CPassiveSpell*> bombSpells;  // that can throw bombs. Only the first one, the oldest, does so
+  std::vector<int> mElemTrigBuffs;               // the buffs of all bombs, one for each of these spells; 0: none
 
   FP accelerateFactor = 1;                     // of the speed; monsters change it for a run-up
   FP BulletSpeed = 1;                          // nothing reads it

@@ -53,11 +53,11 @@ class ElemEtraCrit : public CPassiveSpell {
     if (!CheckArgs(1, "[CPassiveSpellElemEtraCrit] OnLoad argCnt < 1")) return;
     extraFactor = Integer(0);
     hero->DataEntity->ExtraRate += extraFactor;
-    hero->DataEntity->EnableElemCrit = true;
+    ++hero->DataEntity->EnableElemCrit;
   }
   void OnUnLoad() override {
     hero->DataEntity->ExtraRate -= extraFactor;
-    hero->DataEntity->EnableElemCrit = false;  // an old rule, kept on purpose: also when another such spell stays
+    --hero->DataEntity->EnableElemCrit;
   }
 
  private:
@@ -66,8 +66,7 @@ class ElemEtraCrit : public CPassiveSpell {
 
 // The hero throws bombs at the nearest enemy again and again. ElemBombData has the arguments.
 //
-// Old rules, kept on purpose: with several such spells, only the first one throws, but its bombs give the buffs of all
-// of them. If he loses the first one, the others don't begin to throw.
+// With several such spells, only the oldest one throws, and its bombs give the buffs of all of them.
 class ElemBomb : public CPassiveSpell {
  protected:
   void OnLoad() override {
@@ -75,14 +74,12 @@ class ElemBomb : public CPassiveSpell {
     const bool hasBuff = Integer(ElemBombData::buff) != 0;
     if (hasBuff && !CheckBuffArg(ElemBombData::buff)) return;
     for (std::size_t i = 0; i < mArgs.size(); ++i) mBombData.InitArg(int(i), mArgs[i]);
-    CEntityData& heroData = *hero->DataEntity;
-    heroData.mElemTrigBuffs.push_back(mBombData.mBuffID);
-    const bool isFirstSpell = heroData.mElemSkillCnt <= 0;
-    ++heroData.mElemSkillCnt;
-    if (isFirstSpell) EachFrame({this, &ElemBomb::OnTick});
+    hero->DataEntity->bombSpells.push_back(this);
+    hero->DataEntity->mElemTrigBuffs.push_back(mBombData.mBuffID);
+    EachFrame({this, &ElemBomb::OnTick});
   }
   void OnUnLoad() override {
-    --hero->DataEntity->mElemSkillCnt;
+    std::erase(hero->DataEntity->bombSpells, this);
     auto& buffs = hero->DataEntity->mElemTrigBuffs;
     if (const auto own = FindOwnBuff(); own != buffs.end()) buffs.erase(own);
   }
@@ -99,6 +96,9 @@ class ElemBomb : public CPassiveSpell {
   }
 
   void OnTick(FP delta) {
+    if (!isLoaded) return;  // the hero has lost the spell earlier in this frame
+    const bool isOldest = hero->DataEntity->bombSpells.front() == this;
+    if (!isOldest) return;
     sinceLastThrow += delta;
     if (sinceLastThrow < mBombData.mInterval) return;
     sinceLastThrow = 0;

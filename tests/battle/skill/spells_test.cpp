@@ -50,7 +50,7 @@ struct SpellsTest : ArenaTest {
   std::vector<int64_t> GetAllThatSpellsChange() {
     const CEntityData& data = *Hero().DataEntity;
     return {data.InvincibleCount,
-            data.mElemSkillCnt,
+            std::ssize(data.bombSpells),
             std::ssize(data.mElemTrigBuffs),
             data.ExtraRate.raw,
             data.EnableElemCrit,
@@ -569,6 +569,52 @@ TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   LearnSpell("ElemBomb", withBuff0);
   EXPECT_TRUE(run.StepUntil([&] { return LostHP(*target) > 0; }, 4s));
   EXPECT_THAT(log.Take(), IsEmpty());
+}
+
+// A weapon may have brought one of the skills, and takes it away again.
+TEST_F(ChangedSpells, OfSeveralSpellsWithBombsOnlyTheOldestThrows) {
+  AddTarget({0, 0, 3});
+  const auto countBombs = [&](Duration time) {
+    std::set<int> bombs;  // run-time ids
+    for (int frame = 0; frame < FramesOf(time); ++frame) {
+      run.Step();
+      for (const auto& bullet : Bullets()) {
+        if (bullet->IDType == bomb) bombs.insert(bullet->ID);
+      }
+    }
+    return bombs.size();
+  };
+  LearnSpell("ElemBomb", "2|1|12|2|2|0|1010801|0.05");  // each 2 s
+  const int oldest = lastID;
+  LearnSpell("ElemBomb", "1|1|12|2|2|0|1010801|0.05");
+  const int second = lastID;
+  LearnSpell("ElemBomb", "0.5|1|12|2|2|0|1010801|0.05");
+  EXPECT_EQ(countBombs(4.2s), 2u);
+  Hero().RemovePassiveSkill(second);
+  EXPECT_EQ(countBombs(4s), 2u);
+  Hero().RemovePassiveSkill(oldest);
+  EXPECT_EQ(countBombs(4.2s), 8u);
+}
+
+TEST_F(ChangedSpells, KeepsTheCriticalDamageOfOneSpellWhenAnotherIsRemoved) {
+  const auto target = AddTarget({0, 0, 3});
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  const auto pistol = Hero().WeaponComp->OnPickWeapon(weapons::pistol, {.createPos = middle});
+  const auto damageOfShot = [&] {
+    Heal(*target);
+    pistol->HeroWeapon->Attack();
+    run.Step(1s);
+    return LostHP(*target);
+  };
+  const int64_t usual = damageOfShot();
+  LearnSpell("ElemEtraCrit", "1");
+  const int64_t raised = damageOfShot();
+  EXPECT_GT(raised, usual);
+  LearnSpell("ElemEtraCrit", "2");
+  EXPECT_GT(damageOfShot(), raised);
+  Hero().RemovePassiveSkill(lastID);
+  EXPECT_EQ(damageOfShot(), raised);
 }
 
 TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
