@@ -43,7 +43,6 @@ void CSkillAgent::InstallSkill(int skillId) {
   if (isSubSkill && !GetSkillByID(row->iMainSkillID)) {
     return Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
   }
-  if (const auto orphan = orphanedSkills.extract(skillId)) orphan.mapped()->UnLoad();  // otherwise it would work twice
   const auto skill = Make<CSpell>(row, *mEntity);
   skill->InstallEffects();
   skillsList[skillId] = skill;
@@ -56,21 +55,8 @@ void CSkillAgent::RemoveSkill(int skillId) {
   if (!skill) return;
   skill->UnLoad();
   skillsList.erase(skillId);
-  {
-    const std::lock_guard hold(lock);
-    std::erase(skillidList, skillId);
-  }
-  OrphanSubSkills(skillId);
-}
-
-void CSkillAgent::OrphanSubSkills(int mainSkillID) {
   const std::lock_guard hold(lock);
-  std::erase_if(skillidList, [&](int id) {
-    const auto row = CDTMgr::Instance().DT_Skill_Skill.GetItemByID(id);
-    if (!row || row->iMainSkillID != mainSkillID) return false;
-    orphanedSkills.insert(skillsList.extract(id));
-    return true;
-  });
+  std::erase(skillidList, skillId);
 }
 
 std::vector<int> CSkillAgent::GetShowSkillList() const {
@@ -85,7 +71,6 @@ std::vector<int> CSkillAgent::GetShowSkillList() const {
 
 void CSkillAgent::UnLoadAllSkills() {
   for (const auto& [id, skill] : std::exchange(skillsList, {})) skill->UnLoad();
-  for (const auto& [id, skill] : std::exchange(orphanedSkills, {})) skill->UnLoad();
   ActiveSkillList.clear();
   const std::lock_guard hold(lock);
   skillidList.clear();

@@ -13,8 +13,9 @@ class CSkillAgent : public Object {
   void Init(Entity& entity) { mEntity = &entity; }
   void AddInitSkills();  // fills ActiveSkillList from the row of the character
 
-  // --- passive skills. A sub-skill extends another one, its main skill. Entity::AddPassiveSkill() calls these
-  void AddSkillInternal(int skillId);  // a sub-skill is only added if the entity has its main skill
+  // --- passive skills. A sub-skill extends another one, its main skill. It is only added if the entity has the main
+  // skill, and stays when that is removed. Entity::AddPassiveSkill() calls these
+  void AddSkillInternal(int skillId);
   void RemoveSkill(int skillId);
   CSpell* GetSkillByID(int skillID) const;  // a CSpell is a passive skill. Null: the entity doesn't have it
   const std::vector<int>& GetSkillList() const { return skillidList; }
@@ -26,13 +27,9 @@ class CSkillAgent : public Object {
 
  private:
   void InstallSkill(int skillId);
-  void OrphanSubSkills(int mainSkillID);
 
   std::map<int, Ref<CSpell>> skillsList;  // by their id
-  // Sub-skills whose main skill was removed. An old rule, kept on purpose: the entity doesn't have them any more, but
-  // they still work.
-  std::map<int, Ref<CSpell>> orphanedSkills;
-  std::vector<int> skillidList;  // the ids in skillsList, in the order in which they were added
-  mutable std::mutex lock;       // guards skillidList, which a window reads on the main thread
-  Entity* mEntity = nullptr;     // owns this
+  std::vector<int> skillidList;           // the ids in skillsList, in the order in which they were added
+  mutable std::mutex lock;                // guards skillidList, which a window reads on the main thread
+  Entity* mEntity = nullptr;              // owns this
 };

@@ -498,8 +498,7 @@ TEST_F(SkillPartsTest, GivesTheBuffsOfATrailToEnemiesOnIt) {
   head->DisposeAll();
 }
 
-// A sub-skill improves its main skill. An old rule: without the main skill, it isn't listed, but works until the hero
-// loses all skills.
+// A sub-skill improves its main skill. A weapon may have brought the main skill, and takes it away again.
 TEST_F(SkillPartsTest, KeepsASubSkillWhenItsMainSkillIsRemoved) {
   LoadConfig(R"(
 [Skill_skill]
@@ -508,7 +507,7 @@ iID  iSkillID  iMainSkillID  sAttributes
 2    2         1             "Attack + 7"
 )");
   constexpr int mainSkill = 1, subSkill = 2;
-  CSkillAgent& skills = *Hero().SkillAgent;
+  const auto& skills = Hero().SkillAgent->GetSkillList();
   const auto attack = [&] { return Hero().DataEntity->attribute->AttackValue.Value(); };
   const auto before = attack();
   Hero().AddPassiveSkill(subSkill);  // is refused without its main skill
@@ -516,11 +515,12 @@ iID  iSkillID  iMainSkillID  sAttributes
   for (const int id : {mainSkill, subSkill}) Hero().AddPassiveSkill(id);
   EXPECT_EQ(attack(), before + 5 + 7);
   Hero().RemovePassiveSkill(mainSkill);
-  EXPECT_THAT(skills.GetSkillList(), IsEmpty());
+  EXPECT_THAT(skills, ElementsAre(subSkill));
   EXPECT_EQ(attack(), before + 7);
   for (const int id : {mainSkill, subSkill}) Hero().AddPassiveSkill(id);
   EXPECT_EQ(attack(), before + 5 + 7);  // the sub-skill doesn't count twice
-  skills.UnLoadAllSkills();
+  for (const int id : {mainSkill, subSkill}) Hero().RemovePassiveSkill(id);
+  EXPECT_THAT(skills, IsEmpty());
   EXPECT_EQ(attack(), before);
 }
 
