@@ -49,7 +49,7 @@ class CritSpell : public CPassiveSpell {
   }
 };
 
-// Bullets fly from the target to all sides. If there are more bullets than directions, all fly the same way.
+// Bullets fly from the target to all sides.
 class CritBulletPath : public CritSpell {
   enum ArgIndex : std::size_t { directionCount = 1, bulletCount, bulletID, range, speed };  // nothing reads the speed
 
@@ -64,10 +64,10 @@ class CritBulletPath : public CritSpell {
     const int directions = Integer(directionCount), bullets = std::min(Integer(bulletCount), maxCount);
     const int degreesApart = 360 / directions;
     const TSVector center = target.Position();
-    int direction = RandomMgr::Get().Range(0, directions);
+    const int first = RandomMgr::Get().Range(0, directions);
     for (int i = 0; i < bullets; ++i) {
+      const int direction = (first + i * directions / bullets) % directions;
       Shoot(center, direction * degreesApart);
-      direction = (direction + directions / bullets) % directions;
     }
   }
 

@@ -202,7 +202,7 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroGun::OnAttack();
     int count = weapon->BulletsPerShot();
-    if (weapon->EnableSeparate()) count += int(player->DataEntity->attribute->Bullet_ForSide.ValueCount());
+    if (weapon->EnableSeparate()) count = weapon->AddSideBullets(count);
     const ShotOrigin origin = GetShotOrigin();
     // An old rule, kept on purpose: the angle between two bullets is that of the last volley without an enemy. Before
     // the first such volley, all bullets leave in one direction.

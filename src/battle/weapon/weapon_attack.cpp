@@ -67,13 +67,16 @@ void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
 }
 FP CWeaponComp::GetCD(const WeaponData* weapon) const { return WeaponData::CDTime / GetFinalSpeed(weapon); }
 
+int WeaponData::AddSideBullets(int bullets) const {
+  const int change = int(EntSelf->DataEntity->attribute->Bullet_ForSide.ValueCount());
+  return std::max(bullets + change, std::min(bullets, 1));
+}
+
 int WeaponData::GetMPCost() const {
   constexpr int forEachBullet = 2;
-  const auto& attribute = *EntSelf->DataEntity->attribute;
   int cost = EitherCell(&TWeapon_Remote::iAttackCost, &TWeapon_Near::iAttackCost);
-  if (GunCell(&TWeapon_Remote::iCostType) == forEachBullet)
-    cost *= BulletsPerShot() + int(attribute.Bullet_ForSide.ValueCount());
-  return std::max(cost + int(attribute.MPCostAdd.ValueCount()), 0);
+  if (GunCell(&TWeapon_Remote::iCostType) == forEachBullet) cost *= AddSideBullets(BulletsPerShot());
+  return std::max(cost + int(EntSelf->DataEntity->attribute->MPCostAdd.ValueCount()), 0);
 }
 
 bool CWeaponComp::CheckMP(const WeaponData* weapon) const {

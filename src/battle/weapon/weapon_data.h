@@ -124,7 +124,7 @@ class WeaponData : public Object {
   bool NeedPrepare() const;          // the clip "Prepare" comes before a charge or an attack
   bool IsResistBullet() const;       // its swings and beams stop bullets
   bool IsReboundBullet() const;      // its swings throw bullets back, if the hero has learnt that
-  bool EnableSeparate() const;       // the hero's attribute Bullet_ForSide adds bullets to a volley
+  bool EnableSeparate() const;       // the hero's attribute Bullet_ForSide changes the number of bullets
   bool EnableContinue() const;       // his attribute Bullet_QuickShoot repeats each bullet
   bool IsTraceTarget() const;        // bullets follow the hero's target
   bool IsRandomOrder() const;        // the bullets of a volley leave in a random order
@@ -171,6 +171,7 @@ class WeaponData : public Object {
   int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
   int GetBulletNum() const;                       // of a volley, as the row has it
   int BulletsPerShot() const;                     // GetBulletNum(), or as many as the last charge has given
+  int AddSideBullets(int bullets) const;          // adds Bullet_ForSide. Below 0, it leaves at least one bullet
   std::vector<int> GetPreloadBullets() const;     // whose views are loaded when the weapon comes into use
   std::vector<TSVector> GetOffsetPos() const;     // its muzzles, from the hero: right, up, forward
   std::vector<TSVector> GetBulletOffset() const;  // for each bullet of a volley, from its muzzle

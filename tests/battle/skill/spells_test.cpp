@@ -571,6 +571,31 @@ TEST_F(ChangedSpells, ThrowsBombsWithoutABuff) {
   EXPECT_THAT(log.Take(), IsEmpty());
 }
 
+TEST_F(ChangedSpells, TheBulletsOfACriticalHitSpreadEvenlyOverTheDirections) {
+  const auto struck = AddTarget({0, 0, 3});
+  MakeEachHitCritical();
+  MakeEachShotHit();
+  const struct {
+    const char* args;                    // directions and bullets come after the kind of weapon
+    std::vector<int> degreesAfterFirst;  // the first direction is random
+  } cases[] = {{"2|8|2|2000355|6|1000", {0, 180}},
+               {"2|8|3|2000355|6|1000", {0, 90, 225}},
+               {"2|4|8|2000355|6|1000", {0, 0, 90, 90, 180, 180, 270, 270}}};
+  for (const auto& [args, degreesAfterFirst] : cases) {
+    LearnSpell("CritBulletPath", args);
+    HitWithBullet(*struck);
+    std::vector<int> degrees;
+    const auto bullets = Bullets();
+    for (const auto& bullet : bullets) {
+      const FP turn = bullet->transform->GetAngle() - bullets[0]->transform->GetAngle();
+      degrees.push_back((int(std::lround(turn.ToFloat())) + 360) % 360);
+    }
+    EXPECT_EQ(degrees, degreesAfterFirst) << args;
+    for (const auto& bullet : bullets) bullet->DisposeAll();
+    Hero().RemovePassiveSkill(lastID);
+  }
+}
+
 // A weapon may have brought one of the skills, and takes it away again.
 TEST_F(ChangedSpells, OfSeveralSpellsWithBombsOnlyTheOldestThrows) {
   AddTarget({0, 0, 3});

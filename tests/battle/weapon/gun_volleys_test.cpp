@@ -86,6 +86,19 @@ TEST_F(GunVolleysTest, EachOtherGunOfTheGameFiresOneBulletMoreWithTheBonusBullet
   }
 }
 
+// iCostType 2: each bullet costs energy.
+TEST_F(GunVolleysTest, AnAttributeCanTakeAllBulletsButTheLastOneAndItsPrice) {
+  ChangeAttribute(Hero(), "BulletForSide", -2);
+  for (const auto& [usualBullets, bullets] : {std::pair(1, 1), {2, 1}, {4, 2}}) {
+    Weapons().DestroyAllWeapon();
+    Pick(AddGun({{"iBulletNum", usualBullets}, {"iSeparate", 1}, {"iCostType", 2}, {"iAttackCost", 5}}));
+    EXPECT_EQ(MainWeapon().GetMPCost(), 5 * bullets);
+    Attack();
+    EXPECT_THAT(Headings(), SizeIs(bullets)) << usualBullets;
+    RemoveBullets();
+  }
+}
+
 // A gun with 10 ms between its three bullets. That is less than a logic frame, so all three leave in the frame after
 // the attack.
 const TableCells delayedBullets{{"iBulletNum", 3}, {"iBulletInterval", 10}};
