@@ -42,7 +42,6 @@ std::vector<Ref<Entity>> PassiveSkill::TargetsOf(const PassiveSkillEventCfgBase&
     if (select.mTargetType == PassiveTargetType::Self) targets.push_back(Ref(EntSelf));
     if (select.mTargetType != PassiveTargetType::RoomEnemy) continue;
     for (MonsterEntity* const monster : WorldMgr::Get()->GetMonsters()) targets.push_back(Ref<Entity>(monster));
-    break;  // an old rule, kept on purpose: what follows in the configuration doesn't count
   }
   return targets;
 }
@@ -51,9 +50,7 @@ void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType) {
   Diagnostic::Error("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);  // only a message, no error
   for (const auto& event : mCfg.mEventList) {
     if (!event.Applies()) continue;
-    const auto targets = TargetsOf(event);
-    if (targets.empty()) return;  // an old rule, kept on purpose: later events don't count either
-    for (const auto& target : targets) {
+    for (const auto& target : TargetsOf(event)) {
       for (const int buff : event.mAddBuffs) target->AddBuff(buff);
       for (const int skill : event.mAddPassiveSkills) target->AddPassiveSkill(skill);
     }
