@@ -81,13 +81,9 @@ void CallBulletAction::OnStart(Entity& caller) {
 void CallBulletAction::Shoot(Entity& caller, TSVector sky) const {
   const auto bullet = WorldMgr::Get()->BulletCreater().GenerateBullet(
       {.EntSelf = &caller, .BulletID = BulletID, .pos = sky, .faceTarget = false});
-  const TSVector target = FindTargetPos(caller), direction = (target - sky).Normalized();
-  // An old rule, kept on purpose: these are degrees, so the bullet hardly turns. A bullet that flies to a point
-  // (eTrackTargetPos) turns to it by itself.
-  bullet->transform->SetRotation(Rotation::Euler(direction.x, direction.y, direction.z));
   bullet->EnableMoving(false);  // a bullet that flies straight stays in the sky
   bullet->SetPosition(sky);
-  bullet->SetEndPos(target);
+  bullet->SetEndPos(FindTargetPos(caller));
 }
 
 TSVector CallBulletAction::FindTargetPos(Entity& caller) const {
