@@ -265,7 +265,7 @@ void SearchingArea::AddTargets(const CRoomInstance* monstersRoom, FP reach) {
     if (TargetMask & Enemies) finder.AddEnemies(players);
     if (TargetMask & Friends) {
       finder.AddFriends(monsters);
-      finder.AddTraps();  // an old rule, kept on purpose: what a monster does to its friends, it also does to traps
+      finder.AddTraps();  // what a monster does to its friends, it also does to traps
     }
   }
 }

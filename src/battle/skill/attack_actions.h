@@ -86,6 +86,9 @@ class RangeHatredAction : public SkillAction {
 };
 
 // The caller runs straight ahead, through everything but walls and rocks. He starts slowly and gets faster.
+//
+// The run ends with the first frame after its Duration, when he has gone farther than the distance in the skill's file:
+// with 4 m and 0.4 s, he gets 5.3 m far. The files are made for it.
 class ChargeAction : public SkillAction {
  public:
   explicit ChargeAction(const QVSkillEditor::SkillAction& record);
@@ -96,6 +99,6 @@ class ChargeAction : public SkillAction {
 
  private:
   FP DistanceAfter(FP time) const;  // from the start of the run, without walls
-  FP distance;                      // of the whole run
+  FP distance;                      // after exactly the Duration
   TSVector start, direction;
 };

@@ -7,8 +7,8 @@
 
 // A dash ahead. Walls and rocks stop it, entities don't.
 //
-// An old rule, kept on purpose: the distance in the skill's file is only that of the last step. Each frame has a longer
-// step than the one before. So with a distance of 6 m and half a second, the hero gets 28 m far.
+// The distance in the skill's file is only that of the last step, and the files are made for it. Each frame has a
+// longer step than the one before. So with a distance of 6 m and half a second, the hero gets 28 m far.
 class JumpAction : public SkillAction {
  public:
   explicit JumpAction(const QVSkillEditor::SkillAction& record);

@@ -64,7 +64,7 @@ void SkillPath::StartPath(EffectEntity& particle) {
 
 void SkillPath::UpdatePath(EffectEntity& particle, FP progress) {
   if (pathType == PathType::LINE) {
-    // An old rule, kept on purpose: the particle reaches endPos after a tenth of its time, and flies on.
+    // The particle reaches endPos after a tenth of its time, and flies on. The skills' files are made for this speed.
     particle.SetPosition(firstPosition + (endPos - startPos) * progress * 10);
     Face(particle, endPos - startPos);
   } else if (pathType == PathType::HELIX) {

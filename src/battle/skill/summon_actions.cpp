@@ -89,7 +89,7 @@ void SummonedAssistAction::SummonInPassage(Entity& caller, TSVector offset) {
 
 void SummonedAssistAction::SummonAroundHero(Entity& caller, CRoomInstance& room) {
   const TSVector center = caller.Position();
-  constexpr int distanceToWall = 2;  // cells. An old rule, kept on purpose: the other draws ignore it
+  constexpr int distanceToWall = 2;  // cells. The later draws ignore it
   Vector2Int cell = room.RandomItemSide(center, radius, distanceToWall);
   const auto isTaken = [&] { return std::ranges::find(takenCells, cell) != takenCells.end(); };
   constexpr int maxRetries = 10;  // then two helpers share the cell

@@ -374,7 +374,7 @@ struct ParticlePaths : SkillPartsTest {
   }
 };
 
-// An old rule, kept on purpose: a particle flies ten times as far as its line is long.
+// A particle flies ten times as far as its line is long. The skills' files are made for this speed.
 TEST_F(ParticlePaths, ALineReachesItsEndAfterATenthOfTheTimeAndGoesOn) {
   const auto from = Position(0, 0, 0), to = Position(1000, 0, 0);  // 1 m
   EXPECT_THAT(Move(PathType::LINE, {from, to}, {0.1_fp, 1}),

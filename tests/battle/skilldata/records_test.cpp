@@ -140,7 +140,7 @@ TEST(SkillRecords, JoinARecordThatComesTwice) {
   EXPECT_EQ(value->Vector3Value->Y, 2);
 }
 
-// An old rule: enumerations and fields with a default don't keep the value that the record had before.
+// Enumerations and fields with a default don't keep the value that the record had before.
 TEST(SkillRecords, ResetEnumerationsAndDefaultsWithEachRead) {
   const Ref<Skill> skill = Read<Skill>("10 01");
   EXPECT_EQ(skill->skillType, Skill::SkillType::GENERAL);
