@@ -52,7 +52,7 @@ class ShootingState : public HeroState {  // old name: AniFSMState_attackContinu
 
   void Exit() override {
     LoseBonuses();
-    WpComp().ShootFuncList.clear();  // queued shots are lost
+    if (CurWeapon()) CurWeapon()->queuedShots = 0;  // they are lost
     HeroState::Exit();
     EntSelf.RemoveEvent(EntityEvent::TrigAttack, {this, &ShootingState::OnFireHeld});
     if (!walks) EntSelf.UnblockMove(BlockReason::Shot);
@@ -68,7 +68,7 @@ class ShootingState : public HeroState {  // old name: AniFSMState_attackContinu
     constexpr int framesBetweenSearches = 3;  // for the nearest target
     if (CurFrame() % framesBetweenSearches == 0) WpComp().UpdateAttackTarget(CurWeapon().Get());
     TickBonuses();
-    const bool isChargedShotQueued = NeedsCharge() && !WpComp().ShootFuncList.empty();
+    const bool isChargedShotQueued = NeedsCharge() && CurWeapon()->queuedShots > 0;
     if (shootsWhileHeld) {
       if (!Hero().IsTriggerFire() && !isChargedShotQueued) return Leave();
       if (!isFirstRun && Now() >= nextShotTime) ShootAgain();

@@ -342,25 +342,18 @@ void CWeaponComp::QueueShot(WeaponData* weapon) {
   const FP leastCharge = weapon->GetCumulateAttackMinTime();
   const bool isChargeTooShort = leastCharge > 0 && EntSelf->LastCumulatedTime < leastCharge;
   if (weapon->IsCumulateWeapon() && isChargeTooShort) return;
-  if (!behavior->AttackCondition()) return;
-  ShootFuncList.push_back([this, behavior, weapon = Ref<WeaponData>(weapon)] {
-    if (!behavior->AttackCondition()) return;  // again: the shot before this one may have changed it
-    if (!CostMP(weapon.Get())) return;
-    behavior->Attack();
-    weapon->lastShotTime = mTimerSys->AliveTime();
-  });
+  if (behavior->AttackCondition()) ++weapon->queuedShots;
 }
 
-// Fires the first queued shot as soon as `weapon` has cooled down. An old rule, kept on purpose: all weapons share one
-// queue, so this may be a shot of another weapon.
+// Fires a queued shot as soon as the weapon has cooled down.
 void CWeaponComp::TickQueuedShots(WeaponData& weapon) {
   if (!IsShotDue(weapon)) return;
-  const auto shoot = ShootFuncList.front();
-  ShootFuncList.erase(ShootFuncList.begin());
+  --weapon.queuedShots;
   weapon.lastShotTime = mTimerSys->AliveTime();
-  shoot();
+  // The shot before this one may have changed the condition.
+  if (weapon.HeroWeapon->AttackCondition() && CostMP(&weapon)) weapon.HeroWeapon->Attack();
 }
 
 bool CWeaponComp::IsShotDue(const WeaponData& weapon) const {
-  return !ShootFuncList.empty() && mTimerSys->AliveTime() - weapon.lastShotTime >= GetCD(&weapon);
+  return weapon.queuedShots > 0 && mTimerSys->AliveTime() - weapon.lastShotTime >= GetCD(&weapon);
 }

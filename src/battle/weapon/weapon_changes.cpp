@@ -154,7 +154,7 @@ void CWeaponComp::Deactivate(CarriedWeapon& weapon) {
   EntSelf->LastCumulatedTime = 0;
   weapon.comboPhase = 0;
 
-  ShootFuncList.clear();
+  weapon.queuedShots = 0;
   ExitAttack(&weapon);
   ClearHitInfos(weapon);
   RemoveHurtingAreas(weapon);

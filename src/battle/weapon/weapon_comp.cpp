@@ -95,8 +95,8 @@ std::vector<Ref<CarriedWeapon>> CWeaponComp::WeaponsInUse() const {
   return weapons;
 }
 void CWeaponComp::CancelAttacks() {
-  ShootFuncList.clear();
   for (const auto& weapon : WeaponsInUse()) {
+    weapon->queuedShots = 0;
     ExitAttack(weapon.Get());
     ClearHitInfos(*weapon);
   }

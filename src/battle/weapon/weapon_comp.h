@@ -46,7 +46,6 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   static constexpr int HandWeaponID = 90006;  // the bare hands
 
   std::vector<Ref<CarriedWeapon>> SecondWeaponDatas;  // never more than one entry. It has no slot
-  std::vector<std::function<void()>> ShootFuncList;   // queued shots of all his weapons: see QueueShot
   // A recipe that he can carry out with the weapon on the ground before him. Null: none
   std::shared_ptr<const WeaponFormula> OfferedFormula;
 

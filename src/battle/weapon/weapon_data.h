@@ -78,6 +78,7 @@ class WeaponData : public Object {
   static constexpr FP CDTime = 1;  // the cooldown at an attack speed of 1
   FP _cd;                          // what is left of the cooldown, while isOnCD
   bool isOnCD = false;             // cools down after an attack
+  int queuedShots = 0;             // that wait until it has cooled down; old name: ShootFuncList
   FP lastShotTime;                 // of its last queued shot, by the world's clock
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;

@@ -102,7 +102,6 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
                                                        {"WeaponHolded", hero.WeaponHolded},
                                                        {"debuffs", std::ssize(hero.GetDebuffList())},
                                                        {"skills", std::ssize(hero.SkillAgent->GetSkillList())},
-                                                       {"shots", std::ssize(hero.WeaponComp->ShootFuncList)},
                                                        {"MaxHP", data.MaxHP},
                                                        {"MpMax", data.MpMax}};
     for (const auto& [name, number] : numbers) sheet[name] = std::to_string(number);

@@ -145,7 +145,7 @@ TEST(AttackStates, EachDrawOfABowReleasesAnArrowHoweverQuicklyThePlayerTaps) {
 TEST(AttackStates, AWaitingArrowIsDroppedWhenTheHeroTakesAnotherWeapon) {
   Attacks archer(bow);
   archer.ShotFrames("ph....phh.");
-  ASSERT_THAT(archer.run.Hero().WeaponComp->ShootFuncList, testing::SizeIs(1));
+  ASSERT_EQ(archer.run.Hero().WeaponComp->MainWeapon()->queuedShots, 1);
   archer.run.Hero().WeaponComp->OnPickWeapon(pistol, {.createPos = archer.run.Hero().Position()});
   EXPECT_THAT(archer.ShotFrames("............"), IsEmpty());
 }

@@ -85,7 +85,7 @@ TEST_F(HeroAttacksTest, AQueuedShotIsDroppedWhenTheEnergyIsUsedUp) {
   SetEnergy(0);
   run.Step(600ms);
   EXPECT_THAT(Bullets(), SizeIs(1));
-  EXPECT_THAT(Weapons().ShootFuncList, IsEmpty());
+  EXPECT_EQ(MainWeapon().queuedShots, 0);
 }
 
 TEST_F(HeroAttacksTest, AShotLeavesEvenIfTheHeroStopsWalkingAtOnce) {

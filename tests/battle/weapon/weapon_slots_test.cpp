@@ -118,6 +118,36 @@ TEST_F(WeaponSlotsTest, ASecondaryGunFiresAlongWithTheMainOne) {
   EXPECT_THAT(Weapons().SecondWeaponDatas, IsEmpty());
 }
 
+TEST_F(WeaponSlotsTest, ASecondaryGunDoesNotChangeWhenTheMainOneShoots) {
+  const int secondary = AddGun({{"sBulletID", otherShot},
+                                {"iAttackSpeed", 5000},
+                                {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Trigger_FollowAttack}});
+  const int bringer = AddGun({{"iSecondaryWeaponID", secondary}}), plain = AddGun();
+  const int slow = AddGun({{"iAttackSpeed", 500}, {"iAllowLongPress", 0}});  // each press is a shot
+  const int charging = AddGun({{"iAttackSpeed", 500}, {"iCumulate", 1}, {"iCumulateEachTime", 300}});
+  for (const int main : {slow, charging}) {
+    const auto shotFrames = [&](int carried) {
+      Weapons().DestroyAllWeapon();
+      Pick(carried);
+      Pick(main);
+      std::vector<int> frames;
+      for (int frame = 0; frame < 200; ++frame) {
+        if (frame % 4 == 0) SetTrigger(Trigger::Pressed);  // a tap, which lasts for a frame
+        run.Step();
+        FillEnergy();
+        for (const auto& bullet : Bullets()) {
+          if (bullet->IDType == shot) frames.push_back(frame);
+        }
+        RemoveBullets();
+      }
+      return frames;
+    };
+    const auto alone = shotFrames(plain);
+    EXPECT_GE(alone.size(), 9u);
+    EXPECT_EQ(shotFrames(bringer), alone);
+  }
+}
+
 TEST_F(WeaponSlotsTest, ASecondaryWeaponCanHurtEnemiesNearbyInsteadOfShooting) {
   const int secondary = AddGun({{"sBulletID", otherShot},
                                 {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
