@@ -84,9 +84,7 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (!weapon) return false;
   const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
-  if (!weapon->FiresStoredShotsSingly()) return true;
-  // An old rule, kept on purpose: even if `weapon` is the secondary one, the main weapon's stored shots count.
-  return MainWeapon() && MainWeapon()->CumulateVal > 0;
+  return !weapon->FiresStoredShotsSingly() || weapon->CumulateVal > 0;
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {

@@ -172,6 +172,33 @@ TEST_F(StoredShotsTest, AGunFromTheGroundShowsAFullBar) {
   }
 }
 
+TEST_F(StoredShotsTest, TheMainGunAndASecondaryOneNeedTheirOwnStoredShots) {
+  const int secondary = AddChargingGun(4, {{"iAttackType", WeaponRemoteAttackType::CumulateBulletNotAttack_OnceOne},
+                                           {"sBulletID", otherShot},
+                                           {"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Trigger_FollowAttack}});
+  const int bringer = AddGun({{"iSecondaryWeaponID", secondary}}), plain = AddGun();
+  const struct {
+    int main;
+    std::vector<int> fired;  // by two presses in a row. A gun that stores shots begins with one
+  } cases[] = {{plain, {shot, shot, otherShot}}, {gauge, {shot, otherShot}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.main);
+    Weapons().DestroyAllWeapon();
+    Pick(bringer);
+    Pick(c.main);
+    const int64_t energy = Energy();
+    for (int press = 0; press < 2; ++press) {
+      HoldTrigger(7);  // 0.46 s: the guns cool down
+      run.Step(3);
+    }
+    std::vector<int> fired;
+    for (const auto& bullet : Bullets()) fired.push_back(bullet->IDType);
+    EXPECT_THAT(fired, testing::UnorderedElementsAreArray(c.fired));
+    EXPECT_EQ(energy - Energy(), std::ssize(c.fired));  // each shot costs 1
+    RemoveBullets();
+  }
+}
+
 TEST_F(StoredShotsTest, ASecondaryGunGlowsOnceWhenItIsFull) {
   const int bringer = AddGun({{"iSecondaryWeaponID", gauge}}), main = AddGun(), next = AddGun();
   Pick(bringer);
