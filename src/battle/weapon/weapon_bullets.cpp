@@ -94,7 +94,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   const int debuff = weapon.GetDebuffID();
   if (debuff >= 1) snapshot->AddDebuff(debuff);
   snapshot->SetIsElem(debuff >= 1 || snapshot->CritDebuffID >= 1);
-  if (const int rate = weapon.GetAttackAddCirtByTime(charged); rate >= 1) snapshot->CritRate += rate;
+  snapshot->CritRate += weapon.GetAttackAddCirtByTime(charged);
   bullet->AttrSet(snapshot);
   return bullet;
 }

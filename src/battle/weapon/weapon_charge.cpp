@@ -49,14 +49,12 @@ int WeaponData::GetCurCumulateGrid(FP t) const {
   return stepTime <= 0 ? 0 : (t / stepTime).Floor();
 }
 
-// An old rule, kept on purpose: these bonuses are rounded to whole numbers. So a charge that adds less than 100 % to
-// the chance or the damage of a critical hit adds nothing.
 int WeaponData::GetAttackAddByTime(FP t) const { return (FP(GetAttackAdd()) * ChargedSteps(t)).Floor(); }
-int WeaponData::GetCritFacAddByTime(FP t) const {
-  return (FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t)).Floor();
+FP WeaponData::GetCritFacAddByTime(FP t) const {
+  return FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCritDamage)) / 1000 * ChargedSteps(t);
 }
-int WeaponData::GetAttackAddCirtByTime(FP t) const {
-  return (FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t)).Floor();
+FP WeaponData::GetAttackAddCirtByTime(FP t) const {
+  return FP(GunCell(&TWeapon_Remote::iCumulateAttackAddCirt)) / 10000 * ChargedSteps(t);
 }
 int WeaponData::GetRangeAddByTime(FP t) const { return (GetRangeAdd() * Clamp(t, 0, GetRangeAddMaxTime())).Ceil(); }
 FP WeaponData::GetBackRatioAddByTime(FP t) const {

@@ -217,9 +217,9 @@ class WeaponData : public Object {
   bool ReachCumulateFullTime(FP t) const { return GetAttackAddMaxTime() != 0 && t >= GetAttackAddMaxTime(); }
   int GetCurCumulateGrid(FP t) const;  // whole steps, also more than a full charge has
   int GetAttackAddByTime(FP t) const;
-  int GetCritFacAddByTime(FP t) const;     // rounded down: less than 100 % more damage is nothing
-  int GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit. Less than 100 % is nothing, too
-  int GetRangeAddByTime(FP t) const;       // this and the next two are rounded up
+  FP GetCritFacAddByTime(FP t) const;     // added to GetCritFac()
+  FP GetAttackAddCirtByTime(FP t) const;  // chance of a critical hit
+  int GetRangeAddByTime(FP t) const;      // this and the next two are rounded up
   FP GetBackRatioAddByTime(FP t) const;
   FP GetDecRandAngleByTime(FP t) const;
   FP GetWeaponScaleByTime(FP t) const;  // of a melee weapon, on top of its own size

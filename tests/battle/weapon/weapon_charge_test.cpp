@@ -24,16 +24,22 @@ struct WeaponChargeTest : HeroWeaponsTest {
 
 TEST_F(WeaponChargeTest, ALongerChargeMakesTheShotStronger) {
   Pick(AddChargingGun(3, {{"iCumulate", 1},
-                          {"iAttackAdd", 10},  // for each step
-                          {"iAttackAddMaxTime", 2000}}));
-  const auto attackOfBullet = [&] { return Bullets().at(0)->DataMgr().RunningAtkData->GetAttack(); };
+                          {"iAttackAddMaxTime", 2000},
+                          // for each step: attack, and 20 % for the chance and the damage of a critical hit
+                          {"iAttackAdd", 10},
+                          {"iCumulateAttackAddCirt", 2000},
+                          {"iCumulateAttackAddCritDamage", 200}}));
+  const auto attackOfBullet = [&] { return Bullets().at(0)->DataMgr().RunningAtkData; };
   Attack();
-  const int64_t uncharged = attackOfBullet();
+  const auto uncharged = attackOfBullet();
   RemoveBullets();
   HoldTrigger(2s);
   EXPECT_THAT(Bullets(), IsEmpty());
   run.Step(600ms);  // the trigger is released: the shot leaves
-  EXPECT_EQ(attackOfBullet(), uncharged + 3 * 10);
+  const auto charged = attackOfBullet();
+  EXPECT_EQ(charged->GetAttack(), uncharged->GetAttack() + 3 * 10);
+  EXPECT_NEAR((charged->CritRate - uncharged->CritRate).ToFloat(), 0.6, 0.001);
+  EXPECT_NEAR((charged->CritFac - uncharged->CritFac).ToFloat(), 0.6, 0.001);
 }
 
 TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
