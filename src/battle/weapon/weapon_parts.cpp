@@ -82,7 +82,7 @@ WeaponPartErr WeaponParts::UninstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
   // Only the main weapon has given the buff. The hero may have the same buff from another weapon's part.
   if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {
-    WorldMgr::Get()->RemoveBuff(BelongWp->EntSelf.Get(), BuffConfig->iBuffID);
+    BelongWp->EntSelf->RemoveBuffByID(BuffConfig->iBuffID);
   }
   return result;
 }

@@ -19,18 +19,22 @@ namespace {
 
 constexpr int barrel = 70901;  // gives 10 more attack
 constexpr int charm = 70903;   // gives 20 more HP
+constexpr int spring = 70904;  // gives 10 more attack, too
 
-// The buff of the barrel adds up, so that the tests notice a hero who has it twice.
+// A hero who gets the buff of the barrel or of the spring twice has 20 more attack: one rises by a level, and the other
+// one is added once more.
 constexpr const char* partRows = R"(
 [Item]
 iID    iItemType  sValues
 70901  2          9001
 70903  2          9003
+70904  2          9004
 
 [Buff_alone]
 iID   iBuffID  iOverType  sOverTypeData  iBuffNewType  sAttributes              iTime
 9001  9001     2          5|1|1|0|0      1             "(Attack + 10):*:BuffLv"  0
 9003  9003     0          ""             1             "HPMax + 20"              0
+9004  9004     1          ""             3             "Attack + 10"             0
 )";
 
 struct WeaponPartsTest : HeroWeaponsTest {
@@ -43,7 +47,8 @@ struct WeaponPartsTest : HeroWeaponsTest {
   }
   static std::string ItemRow(int gun, const TableCells& cells = {}) {
     constexpr int isWeapon = 3;
-    const std::string parts = Format("{0};10000|{1};10000", barrel, charm);  // part;chance that a new gun has it
+    const std::string parts =
+        Format("{0};10000|{1};10000|{2};10000", barrel, charm, spring);  // part;chance that a new gun has it
     return TableRow("Item", {{"iID", gun}, {"iItemType", isWeapon}, {"sWeaponParts", parts}}, cells);
   }
   void InstallPart(int part) { ASSERT_EQ(Weapons().OnPickWeaponPart(part), WeaponPartErr::Succ); }
@@ -71,18 +76,21 @@ TEST_F(WeaponPartsTest, AWeaponTakesOnePartThatFits) {
 TEST_F(WeaponPartsTest, APartWorksWhileItsWeaponIsTheMainOne) {
   const int64_t withoutPart = AttackValue();
   const int first = AddGunWithPartSlot(), second = AddGunWithPartSlot();
-  Pick(first);
-  InstallPart(barrel);
-  EXPECT_EQ(AttackValue(), withoutPart + 10);
-  Weapons().ChangeWeapon();  // changes nothing: he has no other
-  EXPECT_EQ(AttackValue(), withoutPart + 10);
-  Pick(second);
-  EXPECT_EQ(AttackValue(), withoutPart);
-  InstallPart(barrel);
-  Weapons().ChangeWeapon();  // both weapons have the same part
-  EXPECT_EQ(AttackValue(), withoutPart + 10);
-  Weapons().DestroyAllWeapon();
-  EXPECT_EQ(AttackValue(), withoutPart);
+  for (const int part : {barrel, spring}) {
+    SCOPED_TRACE(part);
+    Pick(first);
+    InstallPart(part);
+    EXPECT_EQ(AttackValue(), withoutPart + 10);
+    Weapons().ChangeWeapon();  // changes nothing: he has no other
+    EXPECT_EQ(AttackValue(), withoutPart + 10);
+    Pick(second);
+    EXPECT_EQ(AttackValue(), withoutPart);
+    InstallPart(part);
+    Weapons().ChangeWeapon();  // both weapons have the same part
+    EXPECT_EQ(AttackValue(), withoutPart + 10);
+    Weapons().DestroyAllWeapon();
+    EXPECT_EQ(AttackValue(), withoutPart);
+  }
 }
 
 TEST_F(WeaponPartsTest, ChangingWeaponsDoesNotHealByAPart) {
