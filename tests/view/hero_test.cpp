@@ -165,7 +165,7 @@ TEST_F(HeroTest, TheChargeOfSomeWeaponsFillsARowOfCells) {
     return states;
   };
   // ForceSet: the charge fills cells, and not a gauge.
-  const LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
+  LMEvent_CumulateStateChange charge{.EachTime = 0.5_fp, .GridNum = 4, .IsShow = true, .ForceSet = true};
   bar.Charge->OnEnterCumulate(charge);
   RunBattleFrame(1.2);  // each cell takes 0.5 s
   RunFrame(60);         // a pause
@@ -175,6 +175,10 @@ TEST_F(HeroTest, TheChargeOfSomeWeaponsFillsARowOfCells) {
   EXPECT_EQ(cells(), "FFFF");
   bar.Charge->OnExitCumulate(charge);
   EXPECT_EQ(cells(), "EEEE");
+  charge.CurGridNum = 1;  // a gun that has stored a shot already
+  bar.Charge->OnEnterCumulate(charge);
+  RunBattleFrame(0.6);
+  EXPECT_EQ(cells(), "FFfE");
   constexpr int full = 2, all = 3;  // cells of a gun that charges by shooting
   bar.Charge->OnCumulateNumChange(full, all, charge.IsShow);
   EXPECT_EQ(cells(), "FFE");

@@ -325,8 +325,8 @@ bool ItemPickup::UsePotions(Player& hero, const TItem& item, int count, bool isO
 
 void ItemPickup::GiveWeaponTo(Player& player, TSVector place) {
   const bool wasForSale = dropData->SalePrice > 0;  // then his old weapon's part flies to a random place nearby
-  player.WeaponComp->OnPickWeapon(
-      dropData->ItemId, {.createPos = place, .randomPartPos = wasForSale, .pickOnMap = true, .playSound = true});
+  player.WeaponComp->OnPickWeapon(dropData->ItemId,
+                                  {.createPos = place, .randomPartPos = wasForSale, .playSound = true});
 }
 
 // --- items: the hero's button

@@ -38,8 +38,8 @@ CarriedWeapon* CWeaponComp::OnPickWeapon(int id, const WeaponPick& how) {
   const auto& [old, fresh] = change;
   const bool lostItsSlot = old && std::ranges::find(WeaponList(), old) == WeaponList().end();  // all were full
   if (lostItsSlot) Drop(*old, how);
-  OnMainWeaponChanged(change, how.pickOnMap);
-  OnSecondaryWeaponChanged(how.pickOnMap);
+  OnMainWeaponChanged(change);
+  OnSecondaryWeaponChanged();
   player.BattleData().OnPickWeapon(id);
   fresh->HeroWeapon->WeaponPickUp();
   ShowUseEffect(fresh.Get(), Use::Begins);
@@ -204,7 +204,7 @@ void CWeaponComp::ChangeAnims(const CarriedWeapon* weapon) {
   if (showsNewClip) machine.ForceState(current);
 }
 
-void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
+void CWeaponComp::OnMainWeaponChanged(const Change& change) {
   CarriedWeapon* const weapon = change.now.Get();
   CarriedWeapon* const old = change.before.Get();
   ExitAttack(old);
@@ -239,12 +239,12 @@ void CWeaponComp::OnMainWeaponChanged(const Change& change, bool pickOnMap) {
 
   PostWeaponChange(old, weapon, WeaponGroupType::MainWeapon);
   ForgetSecondaryWeapon(weapon);
-  Activate(weapon, pickOnMap);
+  Activate(weapon);
 }
 
 // Weapons that the hero carries, but doesn't hold, may bring a secondary weapon. He has only that of the first slot
 // with such a weapon: SecondWeaponDatas is a list, but never has more than one entry.
-void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
+void CWeaponComp::OnSecondaryWeaponChanged() {
   Ref<CarriedWeapon> secondary;
   for (std::size_t slot = 0; slot < WeaponList().size() && !secondary; ++slot) {
     const auto& carried = WeaponList()[slot];
@@ -256,7 +256,7 @@ void CWeaponComp::OnSecondaryWeaponChanged(bool pickOnMap) {
   const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
   if (old && old != secondary) Deactivate(*old);
   PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
-  Activate(secondary.Get(), pickOnMap);  // also if it is the same as before
+  Activate(secondary.Get());  // also if it is the same as before
   SecondWeaponDatas.clear();
   if (secondary) SecondWeaponDatas.push_back(secondary);
 }
@@ -270,7 +270,7 @@ void CWeaponComp::ForgetSecondaryWeapon(CarriedWeapon* weapon) {
   secondaryOf.erase(entry);
 }
 
-void CWeaponComp::Activate(CarriedWeapon* weapon, bool pickOnMap) {
+void CWeaponComp::Activate(CarriedWeapon* weapon) {
   if (!weapon) return;
   if (EntSelf->IsSelf && weapon->IsMainWeapon) {  // shows or hides the button that changes the weapon's form
     OnceViewExists([this, show = weapon->IsTransforWeapon] {
@@ -286,30 +286,22 @@ void CWeaponComp::Activate(CarriedWeapon* weapon, bool pickOnMap) {
   if (!weapon->PreloadBullets.empty()) X2MBridge::Post(LMEvent_PreloadBullets{.BulletIDs = weapon->PreloadBullets});
 
   EndBeam(weapon);  // the hero doesn't count as firing a beam any more
-  ResetCharge(*weapon, pickOnMap);
+  ResetCharge(*weapon);
   RestartSpellCharge();
   GiveSkills(*weapon);
   ReportWeapons();
 }
 
 // Each charge starts at 1, so a gun that uses up stored shots can fire at once.
-void CWeaponComp::ResetCharge(CarriedWeapon& weapon, bool pickOnMap) {
+void CWeaponComp::ResetCharge(CarriedWeapon& weapon) {
   weapon.chargeByShooting = nullptr;
-  if (weapon.StoresShots()) {
-    SetCumulateInfo(weapon, 1);
-    const bool wasBarShown = std::exchange(weapon.isChargeBarShown, true);
-    // An old rule, kept on purpose: if the hero has found the gun on the ground, its bar begins full, though only one
-    // shot is stored.
-    const int fullGrids = weapon.FiresStoredShotsSingly() && pickOnMap ? weapon.GetCumulateGridNum() : 0;
-    if (!wasBarShown) SetCumulateBulletUIShow(weapon, true, fullGrids);
-  } else if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CummulateBulletAttack) {
+  if (weapon.GetRemoteAttackType() == WeaponRemoteAttackType::CummulateBulletAttack) {
     weapon.chargeByShooting = std::make_shared<ChargeByShootingData>();
     weapon.chargeByShooting->Parse(weapon.GetAttackExtraParam());
     SetCumulateInfoByCumulateAttack(weapon, 1);
   } else {
     SetCumulateInfo(weapon, 1);
-    weapon.isChargeBarShown = false;
-    SetCumulateBulletUIShow(weapon, false);
+    SetCumulateBulletUIShow(weapon, weapon.StoresShots());
   }
 }
 

@@ -145,10 +145,8 @@ void CWeaponComp::ShowChargeSteps(WeaponData& weapon, int maxGridNum) {
       .View = EntSelf->EntView, .GridNum = weapon.CumulateVal, .MaxGridNum = maxGridNum, .IsShow = true});
 }
 
-void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids) {
-  // An old rule, kept on purpose: if the gun fires all stored shots together, the bar fills one frame early.
-  const FP early = weapon.FiresStoredShotsSingly() ? FP(0) : LogicFrameDeltaFP;
-  PostChargeBar(weapon, show, weapon.GetStoringTime() - early, weapon.GetMostStoredShots(), fullGrids);
+void CWeaponComp::SetCumulateBulletUIShow(const WeaponData& weapon, bool show) {
+  PostChargeBar(weapon, show, weapon.GetStoringTime(), weapon.GetMostStoredShots(), weapon.CumulateVal);
 }
 
 // eachTime: s in which a step of the bar fills. fullGrids: steps that are full at the beginning.

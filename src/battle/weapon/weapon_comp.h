@@ -29,7 +29,6 @@ struct SwingHit {
 struct WeaponPick {
   TSVector createPos;          // if his slots are full, the weapon in his hand drops here
   bool randomPartPos = false;  // the part of the dropped weapon flies to a random place nearby
-  bool pickOnMap = false;      // he found it on the ground: the charge bar of a gun that stores shots begins full
   bool playSound = false;
   int part = 0;  // that the weapon has already; 0: none
 };
@@ -144,8 +143,8 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void SetCumulateInfo(WeaponData& weaponData, int cumulateVal);
   void SetCumulateInfoByCumulateAttack(WeaponData& weaponData, int cumulateVal);
   void OnCumulateTimeUpdate();  // shows how a melee weapon grows with its charge
-  // Shows or hides the charge bar, with so many full steps.
-  void SetCumulateBulletUIShow(const WeaponData& weapon, bool show, int fullGrids = 0);
+  // Shows or hides the bar with the stored shots.
+  void SetCumulateBulletUIShow(const WeaponData& weapon, bool show);
   // A skill of his charges by itself, in the weapon's charge time. A full charge raises "CumulateFull".
   void SetSpellCharge(const WeaponData& weapon, bool on);
   void SendChangeCostMpView(const CarriedWeapon* weaponData);         // shows what an attack costs now
@@ -161,11 +160,11 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- what follows a change (weapon_changes.cpp). OnMainWeaponChanged() and OnSecondaryWeaponChanged() end the use of
   // the old weapon by Deactivate(), and begin that of the new one by Activate(). If the hero no longer carries a
   // weapon, NotifyLost() is called, too.
-  void OnSelected(const Change& change);                                   // another slot, or another weapon in it
-  void OnMainWeaponChanged(const Change& change, bool pickOnMap = false);  // null: his hand was empty, or is now
-  void OnSecondaryWeaponChanged(bool pickOnMap = false);
-  void Activate(CarriedWeapon* weapon, bool pickOnMap);     // gives him what the weapon brings while it is in use
-  void ResetCharge(CarriedWeapon& weapon, bool pickOnMap);  // a part of Activate()
+  void OnSelected(const Change& change);           // another slot, or another weapon in it
+  void OnMainWeaponChanged(const Change& change);  // null: his hand was empty, or is now
+  void OnSecondaryWeaponChanged();
+  void Activate(CarriedWeapon* weapon);                     // gives him what the weapon brings while it is in use
+  void ResetCharge(CarriedWeapon& weapon);                  // a part of Activate()
   void Deactivate(CarriedWeapon& weapon);                   // takes it from him, and ends its attacks
   static void NotifyLost(CarriedWeapon& weapon);            // the weapon ends its helpers and effects
   void Drop(CarriedWeapon& weapon, const WeaponPick& how);  // it makes room for a new weapon

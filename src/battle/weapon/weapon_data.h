@@ -100,7 +100,6 @@ class WeaponData : public Object {
   Ref<PureEffectEntity> chargeEffect;                      // at the muzzle
   bool isChargeEffectShown = false;                        // also true if the row of the effect is missing
   Ref<EffectEntity> fullChargeEffect;
-  bool isChargeBarShown = false;  // on the screen, with the stored shots
   // what the hero has while he uses it: weapon_changes.cpp
   std::vector<int> SkillList;                   // passive skills that he has from it
   std::vector<int> PreloadBullets;              // bullets whose views are loaded

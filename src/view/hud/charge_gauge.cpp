@@ -44,6 +44,7 @@ void ChargeGauge::OnEnterCumulate(const LMEvent_CumulateStateChange& charge) {
   const float eachTime = charge.EachTime.ToFloat();
   if (hasCells) {
     InitCumulate(eachTime, charge.GridNum);
+    CumulatePastTime = float(charge.CurGridNum) * eachTime;  // these cells are full already
     NeedUpdateCumulate = true;
     return;
   }

@@ -130,9 +130,7 @@ struct BorrowedTest : ArenaTest, testing::WithParamInterface<unsigned> {
     CWeaponComp& arms = *hero.WeaponComp;
     switch (RandomBelow(14)) {
       case 0:
-        if (!hero.IsDead())
-          arms.OnPickWeapon(firstWeapon + RandomBelow(weaponCount),
-                            {.createPos = middle, .pickOnMap = RandomBelow(2) == 1});
+        if (!hero.IsDead()) arms.OnPickWeapon(firstWeapon + RandomBelow(weaponCount), {.createPos = middle});
         return;
       case 1: return void(arms.OnPickWeaponPart(scope));
       case 2: return hero.AddPassiveSkill(firstSkill + RandomBelow(skillCount));

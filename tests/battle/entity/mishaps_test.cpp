@@ -56,9 +56,7 @@ struct Mishaps : testing::TestWithParam<unsigned> {
       default: {
         using namespace weapons;
         constexpr int ids[] = {pistol, rifle, shotgun, bow, laser, blade, bareHands};  // one of each kind
-        if (!hero.IsDead())
-          hero.WeaponComp->OnPickWeapon(RandomElement(ids),
-                                        {.createPos = hero.Position(), .pickOnMap = RandomBelow(2) == 1});
+        if (!hero.IsDead()) hero.WeaponComp->OnPickWeapon(RandomElement(ids), {.createPos = hero.Position()});
       }
     }
   }

@@ -163,18 +163,26 @@ TEST_F(StoredShotsTest, AGunStoresShotsWhileTheTriggerIsFree) {
   EXPECT_EQ(MainWeapon().CumulateVal, 4);
 }
 
-// An old rule: the bar of a gun from the ground is full, though the gun has only one shot.
-TEST_F(StoredShotsTest, AGunFromTheGroundShowsAFullBar) {
-  for (const bool isOnGround : {false, true}) {
-    Weapons().DestroyAllWeapon();
-    run.Step();
-    run.Take<LMEvent_CumulateStateChange>();
-    const CarriedWeapon& weapon = *Weapons().OnPickWeapon(gauge, {.createPos = middle, .pickOnMap = isOnGround});
-    EXPECT_EQ(weapon.CumulateVal, 1);
-    run.Step();
-    const auto bar = run.Take<LMEvent_CumulateStateChange>();
-    ASSERT_THAT(bar, testing::Not(IsEmpty()));
-    EXPECT_EQ(bar[0].CurGridNum, isOnGround ? 4 : 0);
+TEST_F(StoredShotsTest, TheBarBeginsWithTheFirstShotAndFillsWithTheOthers) {
+  const int salvo =  // fires all stored shots together, and gets one in each second
+      AddGun(
+          {{"iAttackType", WeaponRemoteAttackType::CumulateBulletNotAttack}, {"iAttackSpeed", 500}, {"iBulletNum", 4}});
+  Pick(AddGun());
+  for (const int gun : {gauge, salvo}) {
+    for (int times = 0; times < 2; ++times) {  // he picks the gun up, puts it away, and takes it again
+      run.Step();
+      run.Take<LMEvent_CumulateStateChange>();
+      times == 0 ? void(Pick(gun)) : Weapons().ChangeWeapon();
+      EXPECT_EQ(MainWeapon().CumulateVal, 1);
+      run.Step();
+      const auto bar = run.Take<LMEvent_CumulateStateChange>();
+      ASSERT_THAT(bar, SizeIs(1));
+      EXPECT_TRUE(bar[0].IsShow);
+      EXPECT_EQ(bar[0].CurGridNum, 1);
+      EXPECT_EQ(bar[0].GridNum, 4);
+      EXPECT_NEAR(bar[0].EachTime.ToFloat(), gun == gauge ? 0.5 : 1, 0.001);
+      Weapons().ChangeWeapon();
+    }
   }
 }
 
