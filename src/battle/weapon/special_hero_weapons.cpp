@@ -204,8 +204,7 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
     int count = weapon->BulletsPerShot();
     if (weapon->EnableSeparate()) count = weapon->AddSideBullets(count);
     const ShotOrigin origin = GetShotOrigin();
-    // An old rule, kept on purpose: the angle between two bullets is that of the last volley without an enemy. Before
-    // the first such volley, all bullets leave in one direction.
+    fanStep = usualFanStep;
     const FP startAngle = FirstFanAngle(count, fanStep);
     for (int i = 0; i < count; ++i) {
       const auto followTarget = [target = targets[std::size_t(i) % targets.size()]](BulletBaseEntity& bullet) {

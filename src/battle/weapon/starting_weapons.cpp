@@ -78,18 +78,10 @@ void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<
     return weapon && weapon->FirstFormID() == oldStartWeapon && !weapon->IsInherited;
   });
 
-  // The new hero started with the weapon of his row, or with its stronger form.
+  // The new hero only has the weapon that he started with.
   Ref<CarriedWeapon> startWeapon;
   const bool hasFreeSlot = SlotCount() >= int(oldWeapons.size()) + 1;
-  if (replaced != oldWeapons.end() || hasFreeSlot) {
-    const int id = EntSelf->RowWeapon();
-    const int stronger = CarriedWeapon::GetStrengthWeapon(id);
-    // An old rule, kept on purpose: if his row's weapon has no stronger form, this is the first weapon that he carries.
-    const auto found = std::ranges::find_if(WeaponList(), [&](const auto& weapon) {
-      return stronger == 0 || weapon->FirstFormID() == id || weapon->FirstFormID() == stronger;
-    });
-    if (found != WeaponList().end()) startWeapon = *found;
-  }
+  if ((replaced != oldWeapons.end() || hasFreeSlot) && !WeaponList().empty()) startWeapon = WeaponList()[0];
 
   struct Wanted {
     int id, part;

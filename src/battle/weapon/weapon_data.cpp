@@ -2,8 +2,6 @@
 // both mean the charge of a weapon, and "Grid" is a step of a charge.
 #include "battle/weapon/weapon_data.h"
 
-#include <algorithm>
-
 #include "battle/entity/player.h"
 #include "battle/weapon/hero_weapon.h"
 #include "battle/world/frame_time.h"
@@ -116,16 +114,11 @@ std::vector<int> WeaponData::GetBulletIDs() const {
   auto ids = CellNumbers(GunText(&TWeapon_Remote::sBulletID), '|');
   const int wanted = GunCell(&TWeapon_Remote::iRandomBulletIDNum);
   if (wanted == all) return ids;
-  // An old rule, kept on purpose: each draw is an index of the original list, though `ids` becomes shorter. Behind its
-  // end, the function draws again.
   std::vector<int> drawn;
-  const int listed = int(ids.size());
   while (int(drawn.size()) < wanted && !ids.empty()) {
-    const int index = RandomMgr::Get().Range(0, listed);
-    if (index >= int(ids.size())) continue;
-    const int id = ids[std::size_t(index)];
-    drawn.push_back(id);
-    ids.erase(std::ranges::find(ids, id));
+    const auto id = ids.begin() + RandomMgr::Get().Range(0, int(ids.size()));
+    drawn.push_back(*id);
+    ids.erase(id);
   }
   return drawn;
 }
