@@ -132,7 +132,7 @@ void HeroGun::FireVolley(int bulletNum) {
   if (weapon->EnableSeparate()) count = weapon->AddSideBullets(count);
   fanStep = usualFanStep;
 
-  if (count == 1) {  // an old rule, kept on purpose: a single bullet gets none from the bonus Bullet_Continue
+  if (count == 1) {  // no series, so Bullet_Continue adds nothing
     const FP spread = GetAngleOffset(0);
     FireBullet(origin, {.rot = Heading(MathUtils::getAngle(origin.forward) + spread)});
   } else {

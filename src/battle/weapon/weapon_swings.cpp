@@ -44,7 +44,7 @@ bool CWeaponComp::AttackSword(WeaponData* weapon, bool ignoreCD) {
 
 bool CWeaponComp::StartSwing(WeaponData& weapon, FP speed, bool ignoreCD) {
   if (!EntSelf->AllowMove()) return false;
-  // An old rule, kept on purpose: a swing hits after a tenth of its cooldown, but at once if it ignores the cooldown.
+  // A swing hits after a tenth of its cooldown, but at once if it ignores the cooldown.
   const int startTime = ignoreCD ? 0 : (100 / speed).Floor();  // ms
   const FP scale = weapon.IsCumulateWeapon() ? weapon.GetFxScaleByTime(EntSelf->CumulatedTime) : FP(1);
   WeaponData& striking = IsInHandMode() && BareHands() ? *BareHands() : weapon;
@@ -114,8 +114,8 @@ void CWeaponComp::AttackFx(WeaponData& weapon, const SwingHit& swingHit) {
   const bool isWidened = !IsInHandMode() && rangeBonus > 0.001_fpf;
   const FP scale = isWidened ? swingHit.scale * (1 + rangeBonus) : swingHit.scale;
 
-  // Where the hit hurts. An old rule, kept on purpose: the place may come from another effect than the size. A combo
-  // has an effect for each hit, but the places of the weapon's usual swing.
+  // Where the hit hurts. The place may come from another effect than the size: a combo has an effect for each hit, but
+  // the places of the weapon's usual swing. The numbers in the tables are made for that.
   const EffectShapeData shape(*fx);
   const EffectShapeData* place = &shape;
   if (!swingShapes.empty()) {

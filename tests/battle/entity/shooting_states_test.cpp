@@ -115,7 +115,7 @@ TEST(AttackStates, ALongerChargeReleasesMoreBullets) {
   const struct {
     int framesHeld;
     std::size_t bullets;
-  } cases[] = {{.framesHeld = 2, .bullets = 0},    // 0.13 s. An old rule, kept on purpose: it costs energy all the same
+  } cases[] = {{.framesHeld = 2, .bullets = 0},    // 0.13 s. It costs energy all the same
                {.framesHeld = 10, .bullets = 2},   // 0.66 s
                {.framesHeld = 30, .bullets = 3}};  // 2 s: no more than three steps count
   for (const auto& c : cases) {
