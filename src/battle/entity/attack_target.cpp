@@ -70,14 +70,16 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, Range range, Walls 
   return best;
 }
 
-// The last living hero in the list who is in the range. He need not be the nearest.
+// The nearest living hero in the range.
 Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, Range range) {
-  Entity* target = nullptr;
+  Entity* nearest = nullptr;
   for (Player* const player : world.GetPlayers()) {
     const FP distance = player->Position().DistanceTo(entSelf.Position());
-    if (!player->IsDead() && distance >= range.min && distance <= range.max) target = player;
+    if (player->IsDead() || distance < range.min || distance > range.max) continue;
+    nearest = player;
+    range.max = distance;
   }
-  return target;
+  return nearest;
 }
 
 }  // namespace

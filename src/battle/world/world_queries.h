@@ -20,8 +20,7 @@ class WorldQueries {
   // --- targets (entity/attack_target.cpp). They return null if there is none.
   // For heroes and helpers: the nearest monster that isn't behind a wall. Only without one: the nearest such trap.
   Entity* FindTargetInRange(Entity& entSelf, FP dist);
-  // The same, also behind walls. For monsters: a hero in range, and of several the last in the list of heroes, not the
-  // nearest. This is an old rule, kept on purpose.
+  // The same, also behind walls. For monsters: the nearest living hero.
   Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
   Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero closer than nearDis
 

@@ -203,8 +203,7 @@ TEST_F(NearbyTest, FindsHeroesForMonsters) {
   EXPECT_EQ(world.FindTargetInRange(*far, 9), nullptr);     // only heroes and their helpers aim in this way
   EXPECT_EQ(world.FindTargetThroughWalls(*far, 3), &hero);  // the hero is at 3, which is enough here
   const auto friendOfHero = AddFriend(here + TSVector{0, 0, -1});
-  // An old rule, kept on purpose: this function returns the last hero in range, not the nearest.
-  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), friendOfHero.Get());
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), &hero);  // the nearest
   EXPECT_EQ(world.FindTarget(*far, 9), &hero);
 }
 
