@@ -22,8 +22,7 @@ Entity* Entity::AttackTarget() {
   Entity* const found = TypeEntity == ETypeEntity::Assist ? mWorldMgr->FindTargetInRange(*this, GetAttackRange())
                                                           : mWorldMgr->FindTarget(*this, everywhere);
   _AttackTarget = found;
-  // If the nearest hero is invisible, a monster has no target, even if another hero is near.
-  return found && found->CanBeHatred && !found->IsInvisible ? found : nullptr;
+  return found && found->CanBeHatred ? found : nullptr;
 }
 
 void Entity::SetAttackTarget(Entity* target) {
@@ -70,7 +69,7 @@ Entity* FindMonsterInRange(WorldMgr& world, Entity& entSelf, Range range, Walls 
   return best;
 }
 
-// The nearest living hero in the range.
+// The nearest living hero in the range, also an invisible one.
 Entity* FindPlayerInRange(WorldMgr& world, Entity& entSelf, Range range) {
   Entity* nearest = nullptr;
   for (Player* const player : world.GetPlayers()) {
@@ -101,7 +100,7 @@ Entity* WorldQueries::FindTargetInRangeBySameType(Entity& entSelf, FP minDist, F
   return entSelf.IsOnHeroesSide() ? FindPlayerInRange(World(), entSelf, range) : nullptr;
 }
 
-// The nearest living hero who is nearer than nearDis.
+// The nearest living hero who is nearer than nearDis, and isn't invisible.
 Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
   Player* nearest = nullptr;
   const auto players = World().GetPlayers();
@@ -109,7 +108,7 @@ Player* WorldQueries::FindTarget(Entity& ent, FP nearDis) {
     const TSVector delta = player->Position() - ent.Position();
     constexpr FP tiny = FP::FromRaw(1);
     const bool isNearer = !delta.IsLongerThan(nearDis - tiny);  // distance < nearDis, without a square root
-    if (player->IsDead() || !isNearer) continue;
+    if (player->IsDead() || player->IsInvisible || !isNearer) continue;
     nearest = player;
     if (players.size() > 1) nearDis = delta.Length();  // a single hero needs no comparison
   }

@@ -20,9 +20,9 @@ class WorldQueries {
   // --- targets (entity/attack_target.cpp). They return null if there is none.
   // For heroes and helpers: the nearest monster that isn't behind a wall. Only without one: the nearest such trap.
   Entity* FindTargetInRange(Entity& entSelf, FP dist);
-  // The same, also behind walls. For monsters: the nearest living hero.
+  // The same, also behind walls. For monsters: the nearest living hero, even if he is invisible.
   Entity* FindTargetThroughWalls(Entity& entSelf, FP dist);
-  Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero closer than nearDis
+  Player* FindTarget(Entity& ent, FP nearDis);  // the nearest living hero who isn't invisible, closer than nearDis
 
   // --- nothing here calls these
   Entity* FindTargetInRangeBySameType(Entity& entSelf, FP minDist, FP dist);

@@ -85,6 +85,15 @@ TEST_F(SwellerTest, TheExplosionOfASwellerIsAsLargeAsTheMonster) {
   EXPECT_EQ(body->Size().x, 2.5_fp);  // that of a sweller with its first size is 1 m wide
 }
 
+TEST_F(SwellerTest, ASwellerDoesNotShootAtAnInvisibleHero) {
+  constexpr int shot = 11001801;
+  run.Hero().IsInvisible = true;
+  HealAndStep(4s);                                // its last burst is over, and these bullets have ended
+  EXPECT_EQ(CountShots(*monster, shot, 4s), 0u);  // it usually rests for 3.5 s
+  run.Hero().IsInvisible = false;
+  EXPECT_GT(CountShots(*monster, shot, 1s), 0u);
+}
+
 TEST_F(Beasts110001Test, AStomperGrowsAtEachLandingUpToThreeTimesItsSize) {
   constexpr int stomper = 110019, shock = 11001901;  // a shock comes at each landing
   const auto monster = Add(stomper);

@@ -729,6 +729,24 @@ TEST_F(TeamRevival, TakesTheButtonFromAFriendWhenTheHeroIsRevivedOtherwise) {
   EXPECT_FALSE(hero.OptTarget);
 }
 
+TEST_F(HeroTest, AMonsterAimsAtTheNearestHeroWhoLivesAndCanBeSeen) {
+  Player& near = run.Hero();
+  const auto far = AddTeammate();
+  const auto monster = AddMonster(near.Position() + TSVector{0, 0, 1});
+  EXPECT_EQ(monster->AttackTarget(), &near);
+  near.SetInvisible();
+  EXPECT_EQ(monster->AttackTarget(), far.Get());
+  far->SetInvisible();
+  EXPECT_EQ(monster->AttackTarget(), nullptr);
+  near.ResumeVisible();
+  EXPECT_EQ(monster->AttackTarget(), &near);
+  far->ResumeVisible();
+  near.OnKillSelf();  // a friend could still revive him
+  EXPECT_EQ(monster->AttackTarget(), far.Get());
+  LeaveTeam(*far);
+  EXPECT_EQ(monster->AttackTarget(), nullptr);
+}
+
 TEST_F(HeroTest, AnotherFriendCanReviveAHeroAfterTheFirstFriendHasDied) {
   Player& hero = run.Hero();
   const auto dead = AddTeammate(hero.Position() + TSVector{2, 0, 0}),

@@ -205,6 +205,9 @@ TEST_F(NearbyTest, FindsHeroesForMonsters) {
   const auto friendOfHero = AddFriend(here + TSVector{0, 0, -1});
   EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), &hero);  // the nearest
   EXPECT_EQ(world.FindTarget(*far, 9), &hero);
+  hero.IsInvisible = true;
+  EXPECT_EQ(world.FindTargetThroughWalls(*far, 9), &hero);
+  EXPECT_EQ(world.FindTarget(*far, 9), friendOfHero.Get());
 }
 
 TEST_F(NearbyTest, AimsAtMonstersBehindWallsOnlyIfAsked) {
