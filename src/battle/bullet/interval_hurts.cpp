@@ -121,32 +121,34 @@ bool HurtingPathBullet::TriHurtEntity(Entity& entity) {
   return true;
 }
 
-// --- one target in each second
+// --- each hero who touches it
 
 // Its box has a fixed size, whatever its row says.
-void OneTargetIntervalBullet::OnBindPhysics(int id) {
+void TouchIntervalBullet::OnBindPhysics(int id) {
   if (!OnBeforePhysics(id)) return;
   OnCreatePhxBox(id, {2.4_fpf, 0.8_fpf, 6});
   Body()->SetLayer(CLayerMgr::Bullet);
 }
 
-void OneTargetIntervalBullet::CallAwake() {
+void TouchIntervalBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
-  bornAt = lastHurt = mWorldMgr->CurTime();
+  bornAt = mWorldMgr->CurTime();
   enableCol = false;
 }
 
-void OneTargetIntervalBullet::OnTick() {
+void TouchIntervalBullet::OnTick() {
   BulletBaseEntity::OnTick();
   if (mWorldMgr->CurTime() > bornAt + enableTime) enableCol = true;
 }
 
-void OneTargetIntervalBullet::OnCustomCollisionStay(const CustomTSCollision& col) {
+void TouchIntervalBullet::OnCustomCollisionStay(const CustomTSCollision& col) {
   const Ref<Entity> target(col.EntityAs<Entity>());
   if (!enableCol || !target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
-  constexpr int interval = 1;  // s
+  if (target->TypeEntity != ETypeEntity::Hero) return;
+  constexpr int interval = 1;  // s. The first one begins with the bullet
   const FP now = mWorldMgr->CurTime();
-  if (target->TypeEntity != ETypeEntity::Hero || now <= lastHurt + interval) return;
+  FP& lastHurt = lastHurts.try_emplace(target->ID, bornAt).first->second;
+  if (now <= lastHurt + interval) return;
   lastHurt = now;
   TrigHurt(*target);
 }

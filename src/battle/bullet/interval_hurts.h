@@ -55,8 +55,7 @@ class HurtingPathBullet : public BulletBaseEntity {
 };
 using BulletHurtPath = HurtingPathBullet;  // old name
 
-// Hurts heroes that touch it, but only one of them in each second.
-class OneTargetIntervalBullet : public BulletBaseEntity {
+class TouchIntervalBullet : public BulletBaseEntity {  // hurts each hero who touches it once a second
  public:
   FP enableTime;  // s before it hurts
   void CallAwake() override;
@@ -68,9 +67,10 @@ class OneTargetIntervalBullet : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  FP bornAt, lastHurt;  // world time
+  FP bornAt;                    // world time
+  std::map<int, FP> lastHurts;  // of each hero, by his ID: world time
 };
-using BulletIntervalHurt = OneTargetIntervalBullet;  // old name
+using BulletIntervalHurt = TouchIntervalBullet;  // old name
 
 class SawBullet : public BulletBaseEntity {  // hurts the monsters around it each second while it waits after its hit
  public:

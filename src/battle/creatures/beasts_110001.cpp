@@ -261,7 +261,7 @@ struct TrapperLayTrap : MonsterRoutine {  // old name: AIBehavior_move11000801
     bullet->SetPosition(target->Position() + TSVector{0, 0.2_fp, 0});
     bullet->SetDir(angle);
     bullet->transform->SetRotation(Rotation::Euler(0, angle, 0));
-    if (auto* const trap = dynamic_cast<OneTargetIntervalBullet*>(bullet.Get())) trap->enableTime = 0.6_fp;
+    if (auto* const trap = dynamic_cast<TouchIntervalBullet*>(bullet.Get())) trap->enableTime = 0.6_fp;
   }
   // The heading of the hero's run, or the opposite one if he doesn't run toward +z: the trap lies along the same line
   // then. 0: he stands still.
@@ -557,7 +557,7 @@ void RegisterBeasts110001(const CreatureClasses& all) {
   all.bullets.Add<SlasherSwing>(slasherSwing);
   all.bullets.Add<DriftingBullet>(drifterShot);
   all.bullets.Add<DriftingBullet>(11001801);  // of the Sweller
-  all.bullets.Add<OneTargetIntervalBullet>(trapperTrap);
+  all.bullets.Add<TouchIntervalBullet>(trapperTrap);
   all.bullets.Add<RingJugglerCirclingBullet>(ringJugglerBullet);
   all.bullets.Add<BreathStream>(breatherFirstBreath);
   all.bullets.Add<BreatherSecondBreath>(breatherSecondBreath);

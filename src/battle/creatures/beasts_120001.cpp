@@ -178,8 +178,8 @@ struct DasherTree : MonsterTree {  // old name: AIBehaviorTree_120004
 
 constexpr int mineLayerMine = 12000501;
 
-// Lies still for two seconds, and then hunts the hero who was its owner's target when it was made. It hurts an enemy
-// who touches it, once a second.
+// Lies still for two seconds, and then hunts the hero who was its owner's target when it was made. It hurts each enemy
+// who touches it once a second.
 class MineLayerMine : public BulletBaseEntity {  // old name: Bullet12000501
  public:
   bool HitWall() const override { return false; }
@@ -205,6 +205,7 @@ class MineLayerMine : public BulletBaseEntity {  // old name: Bullet12000501
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
+    FP& hurtTime = hurtTimes[target->ID];
     if (mWorldMgr->CurTime() < hurtTime + 1) return;
     hurtTime = mWorldMgr->CurTime();
     TrigHurt(*target);
@@ -213,7 +214,8 @@ class MineLayerMine : public BulletBaseEntity {  // old name: Bullet12000501
   void OnExplode() override { ShowDeadEff(); }
 
  private:
-  FP startTime, hurtTime;  // s, of the world
+  FP startTime;                 // s, of the world
+  std::map<int, FP> hurtTimes;  // s, of the world: when the mine has last hurt the enemy with this ID
   Weak<Entity> prey;
 };
 

@@ -189,7 +189,7 @@ struct SapperTree : WandererTree {  // old name: AIBehaviorTree_140004
 
 constexpr int bombardierStrike = 14000501;
 
-// Hurts one of the heroes who stand in it 0.3 s after it has appeared.
+// Hurts the heroes who stand in it 0.3 s after it has appeared.
 class BombardierStrike : public BulletBaseEntity {  // old name: Bullet14000501
   void OnBindPhysics(int id) override {
     if (!OnBeforePhysics(id)) return;
@@ -209,9 +209,8 @@ class BombardierStrike : public BulletBaseEntity {  // old name: Bullet14000501
     wasDue = isDue;
   }
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
-    const bool hasHit = DataMgr().hittedTime != 0;
     const Ref<Entity> target(col.EntityAs<Entity>());
-    if (!enableCol || hasHit || !target || target->TypeEntity != ETypeEntity::Hero) return;
+    if (!enableCol || !target || target->TypeEntity != ETypeEntity::Hero) return;
     if (!WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) TrigHurt(*target);
   }
   FP startTime;  // s, of the world

@@ -5,6 +5,7 @@
 //   04  it dashes at its target unseen, and then fires a row of bullets
 //   05  it marks five places around its target, and strikes them one after the other
 // Each skill shows the clip with its number, "Skill01" to "Skill05". For its row of bullets, skill 04 shows "Skill03".
+#include <map>
 #include <vector>
 
 #include "battle/ai/patterns/chases.h"
@@ -34,23 +35,25 @@ namespace {
 
 constexpr int fireWeapon = 15000301;
 
-// The fire ahead of the boss. Every 0.85 s, it hurts one of the heroes in it.
+// The fire ahead of the boss. It hurts each enemy in it every 0.85 s, but nobody in its first 0.85 s.
 class DiverFire : public UnturningBlade {  // old name: Bullet15000301
   FP offset() const override { return 5; }
   TSVector BodySize() const override { return {3, 3, 7.5_fp}; }
   void OnTick() override {
-    secondsSinceHurt += LogicFrameDeltaFP;
+    burningSeconds += LogicFrameDeltaFP;
     UnturningBlade::OnTick();
   }
   void OnCustomCollisionEnter(const CustomTSCollision&) override {}
   void OnCustomCollisionStay(const CustomTSCollision& col) override {
     const Ref<Entity> target(col.EntityAs<Entity>());
     if (!target || target == EntityOwn || WorldMgr::IsSameTeam(EntityOwn.Get(), target.Get())) return;
-    if (secondsSinceHurt < 0.85_fp) return;
-    secondsSinceHurt = 0;
+    FP& lastHurt = lastHurts[target->ID];
+    if (burningSeconds - lastHurt < 0.85_fp) return;
+    lastHurt = burningSeconds;
     TrigHurt(*target);
   }
-  FP secondsSinceHurt;
+  FP burningSeconds;            // since its start
+  std::map<int, FP> lastHurts;  // burningSeconds at the last hit of each enemy, by his ID
 };
 
 struct DiverBreatheFire : MonsterRoutine {  // old name: AIBehavior_move15000301

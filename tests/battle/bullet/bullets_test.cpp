@@ -26,6 +26,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/effects.h"
 #include "shell/events/views.h"
+#include "support/sample_game.h"
 #include "support/weapon_rows.h"
 
 using testing::Each;
@@ -931,11 +932,59 @@ TEST_F(MadeBulletsTest, CarriesAnAreaAlongThatGivesABuff) {
 
 TEST_F(MadeBulletsTest, HurtsAHeroOnceASecondByTouch) {
   const auto owner = AddTarget({0, 0, 6});
-  const auto bullet = FireAs<OneTargetIntervalBullet>(still, *owner);  // where the hero stands
+  const auto bullet = FireAs<TouchIntervalBullet>(still, *owner);  // where the hero stands
   run.Step(0.9s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 0);
   run.Step(1.5s);
   EXPECT_EQ(bullet->DataMgr().hittedTime, 2);
+}
+
+// Two heroes in what a monster has laid.
+struct TwoHeroesTest : BulletsTest {
+  static constexpr int mine = 12000501, trap = 11000801, fire = 15000301, strike = 14000501;
+  const Ref<MonsterEntity> monster = AddTarget({4, 0, 0});  // looks at the middle, so its fire is there
+  const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
+  const Ref<EventCount> hits = Make<EventCount>(Hero(), EntityEvent::Hitted),
+                        hitsOfMate = Make<EventCount>(*mate, EntityEvent::Hitted);
+  TwoHeroesTest() { mate->InitWeapon(); }
+  Ref<BulletBaseEntity> Lay(int id, bool isMateThere) {
+    hits->count = hitsOfMate->count = 0;
+    mate->SetPosition(isMateThere ? middle : middle + TSVector{3, 0, 3});
+    return run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = monster.Get(), .BulletID = id, .pos = middle, .faceTarget = false});
+  }
+  void HealAndStep() {
+    Heal(Hero()), Heal(*mate);
+    run.Step();
+  }
+};
+
+TEST_F(TwoHeroesTest, AreHurtAsOftenAsOneHeroAlone) {
+  const auto countHits = [&](int id, bool isMateThere) {
+    const auto bullet = Lay(id, isMateThere);
+    for (int frame = 0; frame < 40; ++frame) HealAndStep();
+    if (!bullet->IsDisposed()) bullet->DisposeAll();
+    return std::pair(hits->count, hitsOfMate->count);
+  };
+  for (const int id : {mine, trap, fire, strike}) {
+    SCOPED_TRACE(id);
+    const auto [alone, away] = countHits(id, false);
+    EXPECT_GT(alone, 0);
+    EXPECT_EQ(away, 0);
+    EXPECT_EQ(countHits(id, true), std::pair(alone, alone));
+  }
+}
+
+TEST_F(TwoHeroesTest, AreHurtAtOnceEvenIfOneComesJustAfterTheOtherWasHurt) {
+  for (const int id : {mine, trap, fire}) {
+    SCOPED_TRACE(id);
+    const auto bullet = Lay(id, false);
+    for (int frame = 0; frame < 40 && hits->count == 0; ++frame) HealAndStep();
+    mate->SetPosition(middle);
+    for (int frame = 0; frame < 2; ++frame) HealAndStep();  // in the first one, he comes in
+    EXPECT_EQ(hitsOfMate->count, 1);
+    bullet->DisposeAll();
+  }
 }
 
 TEST_F(MadeBulletsTest, HurtsAllAroundItsHitOnceASecond) {

@@ -82,7 +82,6 @@ TEST_F(GhostsTest, AnAreaOnlyFindsVisibleMonsters) {
   EXPECT_TRUE(visible->HasBuff(mark));
 }
 
-// These hurt one hero at a time, the one who has been in the battle for longer first.
 TEST_F(GhostsTest, MinesStrikesAndTrapsHurtTheLivingHeroBesideADeadOne) {
   const auto monster = AddTarget({0, 0, 4});
   const auto mate = AddFriend({});
