@@ -20,9 +20,8 @@ void WalkingWall::FrameTick() {
   if (IsDisposed() || !room) return;
   for (Player* const player : mWorldMgr->GetPlayers()) {
     if (player->IsRemoved() || player->Position().DistanceTo(Position()) > reach) continue;
-    // The first hero near the wall sets this offset. All heroes near the wall are put there.
-    if (!toHeroes) toHeroes = player->Position() - Position();
-    const TSVector place = Position() + *toHeroes;
+    const auto [toHero, isNew] = toHeroes.try_emplace(player->ID, player->Position() - Position());
+    const TSVector place = Position() + toHero->second;
     const bool isFree = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
     // Inside another wall, the hero would be stuck.
     const auto walls = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);

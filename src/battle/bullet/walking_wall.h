@@ -1,6 +1,8 @@
 // A wall that walks, and takes the heroes near it along, as long as the room has space for them.
 #pragma once
 
+#include <map>
+
 #include "battle/bullet/bullet_base_entity.h"
 
 class WalkingWall : public BulletBaseEntity {
@@ -13,8 +15,6 @@ class WalkingWall : public BulletBaseEntity {
   void OnBindPhysics(int id) override;
 
  private:
-  // From the wall to the first hero whom it has met, when it met him. None: it hasn't met any. All heroes near the wall
-  // are put there.
-  std::optional<TSVector> toHeroes;
+  std::map<int, TSVector> toHeroes;  // from the wall to each hero, by his ID, as it was when the wall met him
 };
 using Bullet11002201 = WalkingWall;  // old name

@@ -891,6 +891,17 @@ TEST_F(MadeBulletsTest, TakesAHeroAlongWhoStandsInAWalkingWall) {
   EXPECT_EQ(Hero().Position(), middle + (TSVector{0, 0, 1}));
 }
 
+TEST_F(MadeBulletsTest, TakesEachHeroAlongWithAWalkingWallAtHisOwnPlace) {
+  const auto wall = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle + TSVector{1, 0, -1}, Rotation::identity);
+  Hero().SetPosition(middle + TSVector{-1, 0, -1});
+  run.Step(2);
+  wall->SetPosition(middle + TSVector{0, 0, 0.5_fp});
+  run.Step();
+  EXPECT_EQ(Hero().Position(), middle + (TSVector{-1, 0, -0.5_fp}));
+  EXPECT_EQ(mate->Position(), middle + (TSVector{1, 0, -0.5_fp}));
+}
+
 TEST_F(MadeBulletsTest, HurtsHeroesNearTheWayThatItHasFlownEachHalfSecond) {
   const auto owner = AddTarget({0, 0, -2});
   const auto framesWithHits = [&](FP aside) {  // of a hero at this distance from the way
