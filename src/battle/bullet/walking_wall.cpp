@@ -25,6 +25,8 @@ void WalkingWall::FrameTick() {
     const bool isFree = room->IsPosInRoom(place, {2, 0, 2}) && room->IsMapPosNothing(room->GetRoomXY(place));
     // Inside another wall, the hero would be stuck.
     const auto walls = mWorldMgr->PhysicsMgr().RaycastAll({place.x, 0, place.z}, TSVector::up, 0.1_fp, solid, this);
-    if (isFree && walls.empty()) player->SetPosition(place);
+    if (!isFree || !walls.empty()) continue;
+    player->SetPosition(place);
+    player->IsMovedBySkill = true;
   }
 }

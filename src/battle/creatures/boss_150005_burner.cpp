@@ -277,6 +277,7 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
     ::Entity& target = *Target();
     target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), pullShare));
     CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here
+    target.IsMovedBySkill = true;
     pullShare += 0.032_fp;
   }
   void ShowStrip() {

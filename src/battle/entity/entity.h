@@ -82,7 +82,7 @@ class Entity : public BaseEntity, public IAttackable {
   bool IsInvisible = false;               // monsters don't aim at the entity
   bool IsInvincible = false;              // true: no damage, for invincibleTime after a revival without a team
   FP invincibleTime;                      // s without damage after each revival. Never counts down
-  bool IsMovedBySkill = false;            // in this logic frame. Only a hero's view reads it
+  bool IsMovedBySkill = false;            // in this logic frame, also by an enemy's. Only a hero's view reads it
   bool WeaponHolded = true;               // false: the entity has thrown a boomerang, and it isn't back yet
   Ref<Entity> CallerEntity;               // the hero who has summoned this helper. null: not a helper
   Ref<EffectEntity> HatredEff;            // shown while a monster is lured

@@ -466,6 +466,27 @@ TEST_F(BossesTest, AHeroCanWalkAwayAfterAPull) {
   EXPECT_THAT(NewBulletsPerFrame(secondBlast, 20), SizeIs(1));  // 2 s after the first one
 }
 
+// Otherwise, his player would see him walk away from the boss while he holds the stick.
+TEST_F(BossesTest, TheViewFollowsAHeroWhomABossPulls) {
+  constexpr int pull = 15000505, firstBlast = 1500050502;
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  AddBossWith(pull, middle);
+  const Player& hero = run.Hero();
+  run.Hero().SetPosition(middle + TSVector{4, 0, 0});
+  EntityViewState shown;
+  int steps = 0;
+  TSVector before = hero.Position();
+  ASSERT_TRUE(run.StepUntil([&] {
+    hero.FillViewState(shown);
+    const bool isPulled = std::exchange(before, hero.Position()) != hero.Position();
+    if (isPulled) EXPECT_TRUE(shown.isMovedBySkill);
+    steps += isPulled;
+    return !Bullets(firstBlast).empty();
+  }));
+  EXPECT_GT(steps, 10);
+  EXPECT_FALSE(shown.isMovedBySkill);
+}
+
 // --- the conjurer, boss 150006
 
 TEST_F(BossesTest, TheShotsOfABurstScatter) {

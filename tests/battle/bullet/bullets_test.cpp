@@ -902,6 +902,19 @@ TEST_F(MadeBulletsTest, TakesEachHeroAlongWithAWalkingWallAtHisOwnPlace) {
   EXPECT_EQ(mate->Position(), middle + (TSVector{1, 0, -0.5_fp}));
 }
 
+// Otherwise, his player would see him walk away from the wall while he holds the stick.
+TEST_F(MadeBulletsTest, LetsTheViewFollowAHeroWhomAWalkingWallMoves) {
+  const auto wall = FireAs<WalkingWall>(still, *AddTarget({0, 0, 4}));
+  run.Step(2);
+  EntityViewState shown;
+  Hero().FillViewState(shown);
+  EXPECT_TRUE(shown.isMovedBySkill);
+  wall->DisposeAll();
+  run.Step();
+  Hero().FillViewState(shown);
+  EXPECT_FALSE(shown.isMovedBySkill);
+}
+
 TEST_F(MadeBulletsTest, HurtsHeroesNearTheWayThatItHasFlownEachHalfSecond) {
   const auto owner = AddTarget({0, 0, -2});
   const auto framesWithHits = [&](FP aside) {  // of a hero at this distance from the way
