@@ -73,8 +73,8 @@ class BroadWallPiercingBullet : public BroadBullet {  // old name: Bullet2000320
   bool HitWall() const override { return false; }
 };
 
-// Slows down from 0.5 s after its start until the end of its life. A random speed decides how fast it slows down,
-// though the bullet flies with this speed only until CallStart(): an old rule, kept on purpose.
+// Slows down from 0.5 s after its start until the end of its life. The random speed holds only until CallStart(). It
+// decides how fast the bullet slows down, so the bullets of one shot spread along their way.
 class DeceleratingBullet : public BulletBaseEntity {  // old name: Bullet1010011
   static constexpr FP lowestSpeed = 1, steadySeconds = 0.5_fp;
   FP slowdown;  // m a second, in each second; 0: the row's life time is too short for it
@@ -112,7 +112,7 @@ class SwayingBullet : public BulletBaseEntity {  // old name: Bullet10210900
   void OnTick() override {
     constexpr int curveSeconds = 1;
     constexpr FP width = 0.6_fp;          // the curve's values are multiplied by it
-    constexpr FP fasterAlongZ = 1.23_fp;  // an old rule, kept on purpose
+    constexpr FP fasterAlongZ = 1.23_fp;  // than along x
     if (!curve || IsRemoved()) return;
     const FP now = mTimerSys->AliveTime();
     if (now - curveStart > curveSeconds) curveStart += curveSeconds;
@@ -321,7 +321,7 @@ class MoonRing : public CirclingRing {  // old name: Bullet2001105
     }
     smallestRadius = FP(init) / 1000;
     largestRadius = FP(max) / 1000;
-    // An old rule, kept on purpose: the share also depends on how far the two radii are apart.
+    // The share also depends on how far the two radii are apart. The durations in the tables are chosen for this.
     share = duration > 0 ? Clamp((largestRadius - smallestRadius) / (FP(duration) / 30), 0, 1) : FP(1);
   }
   void OnTick() override {

@@ -136,7 +136,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
       EntTarget.ExtraBackRatio = weapon->GetBackRatio() + ofBullet;
     }
     if (args.isMelee) {
-      // Without knocksBack, the ExtraBackRatio of an earlier hit is left, and grows: an old rule, kept on purpose.
+      // Without knocksBack, the charge adds to the push of the hit before, if that still goes on.
       attackArgs.extraHurt = weapon->GetAttackAddByTime(Caller.LastCumulatedTime);
       EntTarget.ExtraBackRatio += weapon->GetBackRatioAddByTime(Caller.LastCumulatedTime);
     }
