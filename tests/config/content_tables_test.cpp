@@ -44,8 +44,7 @@ std::vector<int> Ids(const std::vector<Row<T>>& rows) {
 TEST(Bullets, ReadTheirFlagsFromTheHighestDown) {
   using Bullet = CDT_Weapon_Weapon;
   enum { cache = 1, wall = 2, entity = 4, inside = 8, moreHitp = 16, ignoresShield = 32 };
-  // The flags are subtracted, the highest first. An old rule, kept on purpose: so 64 has all flags, and a number below
-  // 0 has none.
+  // The flags are subtracted, the highest first. So 64 has all flags, and a number below 0 has none.
   const std::pair<int, int> cases[] = {{0, 0},      {1, cache | entity}, {2, wall},   {3, cache | wall | entity},
                                        {4, entity}, {6, wall | entity},  {8, inside}, {16, moreHitp},
                                        {63, 63},    {32, ignoresShield}, {64, 63},    {48, moreHitp | ignoresShield},
@@ -216,7 +215,7 @@ TEST(AttributeChanges, AreReadFromTheirTexts) {
 TEST(AttributeChanges, AreShownWithTheNameOfTheAttribute) {
   LoadConfig("[CommonAttrText]\niID sTID sCN_Name\n1 Attr_CritRate% Crits\n");
   EXPECT_EQ(CDT_Goods_Goods::GetGoodShowData("CritRate% - 2.5").ToString(), "Crits - 2.5%");
-  // The data have no name for this attribute. An old rule, kept on purpose: 0 has a minus.
+  // The data have no name for this attribute, and 0 has a minus.
   EXPECT_EQ(CDT_Goods_Goods::GetGoodShowData("Attack + 0").ToString(), " - 0");
 }
 
@@ -501,7 +500,7 @@ TEST(Npcs, HaveAHighestLevelOfFavour) {
 TEST(Tasks, HaveSeveralRowsForATaskAndADesireByItsOwnId) {
   LoadConfig("[TaskInfo]\niID iTaskId\n1 60\n2 60\n[TaskDesire]\niID iTaskId\n60 1\n61 60\n");
   EXPECT_THAT(Ids(Tables().DT_TaskInfo.GetItemsByID(60)), ElementsAre(1, 2));
-  // An old rule, kept on purpose: despite its name, this function compares the iID of the desires.
+  // Despite its name, this function compares the iID of the desires.
   EXPECT_THAT(Ids(Tables().DT_TaskDesire.GetDesireListByTaskID(60)), ElementsAre(60));
 }
 

@@ -25,7 +25,7 @@ TEST(CurveGroup, LocatesATimeBetweenItsKeys) {
   const auto curve = MakeCurve({{0, 0, 0}, {0.5_fp, 1, 0}, {1, 0, 0}});
   EXPECT_EQ(curve.LocatePoint(0.25_fp), 0.5_fp) << "halfway from key 0 to key 1";
   EXPECT_EQ(curve.LocatePoint(0.75_fp), 1.5_fp);
-  EXPECT_EQ(curve.LocatePoint(1), 1) << "an old rule, kept on purpose: the end isn't key 2";
+  EXPECT_EQ(curve.LocatePoint(1), 1) << "the end belongs to the segment from key 1 to key 2";
 }
 
 // From time 0 to 1, a curve holds its value before the first key, and after the last one.

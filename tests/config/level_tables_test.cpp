@@ -141,8 +141,8 @@ iID    sMakeCondition
   EXPECT_THAT(ids(FormulaFactoryType::Kitchen, 1), ElementsAre(5501));
 }
 
-// Old rules, kept on purpose: chapters and levels are numbered by their place in the data, whatever their ids are. So
-// if the sheet of chapter 2 is missing, chapter 3 takes its place.
+// Chapters and levels are numbered by their place in the data, whatever their ids are. So if the sheet of chapter 2 is
+// missing, chapter 3 takes its place.
 constexpr const char* twoChapters = R"([Stage_Level_chapter1]
 iID  sStandardDefence  sRoomIDs     sRoomIDs1  sAttributes  iGoldAdd  iFirstGoldAdd  iExpAdd  iFirstExpAdd
 5    " 42 "            "a b| c||d"  "e f"      x|y          3         4              5        6
@@ -187,7 +187,7 @@ TEST(Chapters, HaveLevelsWithDefaultsForThoseThatDontExist) {
 TEST(Chapters, KeepTheNumberOfTheirLevelsForTheSession) {
   LoadConfig(twoChapters);
   auto& stages = Tables().DT_Stage_Level_StageChapter;
-  EXPECT_EQ(stages.GetMaxChapter(), 1) << "an old rule, kept on purpose: however many there are";
+  EXPECT_EQ(stages.GetMaxChapter(), 1) << "however many there are";
   EXPECT_TRUE(stages.IsMaxLevel(1, 2));
   EXPECT_FALSE(stages.IsMaxLevel(1, 1));
   EXPECT_EQ(stages.GetAllStageMaxLevel(2), 3) << "two levels of chapter 1, and one of chapter 2";
@@ -227,7 +227,8 @@ iTheme  iMonsterSetID  sMonsterlist
     const int roll = random.Range(0, 100);
     const uint64_t after = random.Seed();
     random.SetSeed(seed);
-    // An old rule, kept on purpose: a roll of 30 is still for the first monster, though 0 to 29 are 30 % already.
+    // A roll of 30 is still for the first monster, though 0 to 29 are 30 % already. So three monsters with 33 % never
+    // leave a pit empty.
     EXPECT_EQ(drawMonster(pit, 1, onePlayer), roll <= 30 ? 5001 : 5002) << roll;
     EXPECT_EQ(random.Seed(), after);
     random.SetSeed(seed);
