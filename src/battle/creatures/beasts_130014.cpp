@@ -445,12 +445,8 @@ struct CornererShootOutOfWalls : MonsterRoutine {  // old name: AIBehavior_move1
     if (!room) return;
     const TSVector target = Entity->AttackTarget()->Position(),
                    fromMiddle = target - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    // An old rule, kept on purpose: if two corners are equally near, the first shot doesn't come.
-    const bool areCornersEquallyNear = fromMiddle.x == 0 || fromMiddle.z == 0;
-    if (wall == Wall::ClockwiseFromCorner && areCornersEquallyNear) return;
-
     // Cells are counted from the north-west. The shot begins two cells behind the wall, two cells from the corner.
-    const bool isEast = fromMiddle.x > 0, isNorth = fromMiddle.z > 0 || (fromMiddle.z == 0 && isEast);
+    const bool isEast = fromMiddle.x > 0, isNorth = fromMiddle.z > 0;
     const int cornerX = room->RoomStartX + (isEast ? room->RoomWidth : 0),
               cornerY = room->RoomStartY + (isNorth ? 0 : room->RoomHeight);
     const int clockwise = wall == Wall::ClockwiseFromCorner ? 2 : -2;

@@ -12,6 +12,7 @@
 
 #include "battle/ai/patterns/shots.h"
 #include "battle/ai/patterns/summons.h"
+#include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/curving_bullets.h"
 #include "battle/bullet/riding_blades.h"
@@ -238,16 +239,10 @@ struct WeaverShootWithSatellites : MonsterRoutine {  // old name: AIBehavior_mov
     const ::Entity* const target = Target();
     if (!target) co_return;
     TurnTo(target);
-    const TSVector ahead = (target->Position() - Entity->Position()).Normalized(), side = SideOf(ahead);
+    const TSVector ahead = (target->Position() - Entity->Position()).Normalized(), side = DirectionAcross(ahead);
     const TSVector middle = Entity->Position() + ahead * 3;
     for (const int aside : {0, 5, -5}) ShootWithSatellites(middle + side * aside, Rotation::Facing(ahead));
     AniMachine().ChangeState("Skill02");
-  }
-  // The direction at a right angle to this one. An old rule, kept on purpose: if the boss fires exactly along x, the
-  // three bullets are in a slanting row.
-  static TSVector SideOf(TSVector ahead) {
-    if (ahead.z == 0) return TSVector{1, 0, -1}.Normalized();
-    return TSVector{Abs(ahead.z), 0, ahead.z > 0 ? -ahead.x : ahead.x}.Normalized();
   }
   void ShootWithSatellites(TSVector place, Rotation rotation) {
     EquipWeapon(middleWeapon);

@@ -140,8 +140,7 @@ TEST_F(Beasts130007Test, AStrikeHurtsOnlyAHeroWhoIsThereAtItsMoment) {
   EXPECT_FALSE(hurtsHeroWhoIsThere(7, 10));
 }
 
-// The shots begin behind the two walls, 2 m from the corner. An old rule, kept on purpose: if two corners are equally
-// near, only one shot comes.
+// The shots begin behind the two walls, 2 m from the corner.
 TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestToTheHero) {
   constexpr int cornerer = 130024;
   const CRoomInstance& hall = Hall();
@@ -155,7 +154,9 @@ TEST_F(Beasts130007Test, ACornererShootsOutOfBothWallsAtTheCornerThatIsNearestTo
                {{-2, 0, 2}, {{west + 2, north - 2}, {west - 2, north + 2}}},
                {{2, 0, 2}, {{east + 2, north + 2}, {east - 2, north - 2}}},
                {{2, 0, -2}, {{east - 2, south + 2}, {east + 2, south - 2}}},
-               {{0, 0, 2}, {{west - 2, north + 2}}}};  // two corners are equally near
+               // Two corners are equally near.
+               {{0, 0, 2}, {{west + 2, north - 2}, {west - 2, north + 2}}},
+               {{2, 0, 0}, {{east - 2, south + 2}, {east + 2, south - 2}}}};
   for (const auto& [heroFromMiddle, shotsFrom] : cases) {
     run.Hero().SetPosition(middle + heroFromMiddle);
     const auto monster = Add(cornerer, middle);

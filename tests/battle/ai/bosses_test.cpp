@@ -940,6 +940,22 @@ TEST_F(BossesTest, TheBulletsOfAFanWeaveToTheLeftAndToTheRight) {
   EXPECT_NEAR(*farthestRight, 1, 0.1f);
 }
 
+TEST_F(BossesTest, BulletsWithSatellitesFlySideBySide) {
+  constexpr int bulletsWithSatellites = 15001305, middleBullet = 1500130501;
+  for (const TSVector fromBoss : {TSVector{6, 0, 0}, {0, 0, 6}, {3, 0, 4}}) {
+    const auto boss = AddBossWith(bulletsWithSatellites, run.Hero().Position() - fromBoss);
+    ASSERT_TRUE(WaitForBullets(middleBullet));
+    const auto bullets = Bullets(middleBullet);
+    ASSERT_THAT(bullets, SizeIs(3));
+    for (const int outer : {1, 2}) {
+      const TSVector aside = bullets[std::size_t(outer)]->posBorn - bullets[0]->posBorn;
+      EXPECT_NEAR(aside.Length().ToFloat(), 5, 0.01);
+      EXPECT_NEAR(aside.Dot(fromBoss).ToFloat(), 0, 0.01);
+    }
+    RemoveBoss(*boss);
+  }
+}
+
 TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
   constexpr int bulletsWithSatellites = 15001305, middleBullet = 1500130501, satelliteBullet = 1500130502;
   AddBossWith(bulletsWithSatellites);
