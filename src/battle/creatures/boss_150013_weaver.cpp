@@ -50,7 +50,6 @@ struct WeaverShootFromCorners : MonsterRoutine {  // old name: AIBehavior_move15
     if (!room) return;
     const TSVector target = Target()->Position();
     const TSVector fromMiddle = target - CMapMgr::GetWorldPosition(room->CenterX(), room->CenterY());
-    if (fromMiddle.x == 0 || fromMiddle.z == 0) return;  // it stands between two quarters: this shot is left out
 
     // The first two shots come from the corner that is nearest to the target, the others from the opposite corner.
     const bool isTargetEast = fromMiddle.x > 0, isTargetSouth = fromMiddle.z < 0, isNearCorner = shot < 2;

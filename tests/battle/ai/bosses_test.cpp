@@ -915,6 +915,18 @@ TEST_F(BossesTest, ShotsComeFromTheCornerNearestToTheHeroAndFromTheOppositeOne) 
   }
 }
 
+TEST_F(BossesTest, CornerShotsAlsoComeWhenTwoCornersAreEquallyNear) {
+  constexpr int cornerShots = 15001301;
+  const TSVector center = Hall().GetRoomCenterWorldPos();
+  for (const TSVector hero : {TSVector{}, {2, 0, 0}, {0, 0, 2}}) {
+    run.Hero().SetPosition(center + hero);
+    const auto boss = AddBossWith(cornerShots, center - TSVector{5, 0, 0});
+    ASSERT_TRUE(WaitForBullets(cornerShots));
+    EXPECT_THAT(WatchStarts(cornerShots, 20), SizeIs(4));
+    RemoveBoss(*boss);
+  }
+}
+
 TEST_F(BossesTest, FiveStrikesFollowTwoFans) {
   constexpr int fansAndStrikes = 15001303, bulletOfFan = 1500130301, strike = 1500130302;
   AddBossWith(fansAndStrikes);

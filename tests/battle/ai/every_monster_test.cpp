@@ -66,12 +66,10 @@ const std::set<int> idle = {11002, 100100, 100102, 110005, 130022, 130023, 15100
 // Skills with which a boss may do nothing visible in these tests.
 bool IsQuietSkill(const std::string& skill) {
   constexpr const char* setUpLookouts = "15000105";  // they fire in the boss's place
-  // The shots come from the quarter of the room in which the hero stands. In the middle of the room, he is in none.
-  constexpr const char* cornerShots = "15001301";
   // Nobody is called into a room with many monsters.
   const bool callsMonsters = std::ranges::any_of(GreatHall::skillsThatCallMonsters,
                                                  [&](int calling) { return std::to_string(calling) == skill; });
-  return callsMonsters || skill == setUpLookouts || skill == cornerShots;
+  return callsMonsters || skill == setUpLookouts;
 }
 
 class EveryMonster : public GreatHall, public testing::WithParamInterface<Family> {
