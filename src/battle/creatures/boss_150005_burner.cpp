@@ -253,8 +253,7 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
     SetExtraClipSpeed("Skill01", 0.33_fp - 1);  // the clip plays at a third of its speed
     PlayState("Skill01");
     co_await NextFrame();
-    // The picture of the pull. It is ahead of the boss only if that faces +z, since Shoot() turns the offset once more.
-    Shoot(Entity->transform->Forward());
+    Shoot(Ahead(1));  // the picture of the pull
 
     // The pull gets faster and faster. Shortly before its end, the strip appears.
     pullShare = 0;

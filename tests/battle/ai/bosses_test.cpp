@@ -14,6 +14,7 @@
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/boss_part.h"
+#include "battle/entity/facing.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
 #include "battle/world/math_utils.h"
@@ -984,6 +985,22 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
 }
 
 // --- all bosses
+
+TEST_F(BossesTest, BulletsBeginAheadOfTheBossWhereverItFaces) {
+  constexpr int splittingBullet = 15001004, pull = 15000505, bulletOfPull = 1500050501;
+  for (const auto& [skill, bullet, metresAhead] :
+       {std::array{splittingBullet, splittingBullet, 2}, {pull, bulletOfPull, 1}}) {
+    for (const TSVector toHero : {TSVector{0, 0, 1}, {1, 0, 0}, {0, 0, -1}}) {
+      const auto boss = AddBossWith(skill, run.Hero().Position() - toHero * 6);
+      boss->AttackCtrl->RotateHero(&run.Hero());  // the pull itself doesn't turn the boss
+      ASSERT_TRUE(WaitForBullets(bullet));
+      const TSVector fromBoss = Bullets(bullet)[0]->posBorn - boss->Position();
+      EXPECT_NEAR(fromBoss.Dot(toHero).ToFloat(), metresAhead, 0.05) << skill;
+      RemoveBoss(*boss);
+      run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the pull has moved him
+    }
+  }
+}
 
 // The bullets would hit heroes who can't move in the scene of the boss's death.
 TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
