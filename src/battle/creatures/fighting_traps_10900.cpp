@@ -68,15 +68,14 @@ struct LurkerTrapTree : TrapTree {  // old names: AIBehaviorTree_10904, AIBehavi
   // lasts until the trap is destroyed.
   void LookForHero() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+    if (!room || !room->IsPosInRoom(Entity->Position())) return;
     const FP range = Entity->GetScoutRange();
     FP nearest = 99999;  // m; farther than any hero
-    for (Player* const hero : WorldMgr::Get()->GetPlayers()) {
+    for (const auto& hero : room->GetCurRoomPlayers()) {
       const FP distance = hero->Position().DistanceTo(Entity->Position());
-      if (hero->IsDead() || distance > range || distance >= nearest) continue;
+      if (distance > range || distance >= nearest) continue;
       nearest = distance;
-      const bool areBothInRoom = room && room->IsPosInRoom(hero->Position()) && room->IsPosInRoom(Entity->Position());
-      if (!areBothInRoom) continue;
-      Entity->SetAttackTarget(hero);
+      Entity->SetAttackTarget(hero.Get());
       if (auto* const trap = dynamic_cast<NeutralTrapEntity*>(Entity)) trap->OnNeutralTrapAwake();
     }
   }

@@ -11,6 +11,7 @@
 #include "battle/objects/walls_and_doors.h"
 #include "battle/weapon/monster_weapon.h"
 #include "support/great_hall.h"
+#include "support/sample_game.h"
 
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -242,6 +243,16 @@ TEST_F(TrapsTest, AnAwakeTrapClosesAClearedRoomUntilItIsDestroyed) {
   Destroy(*trap);
   ASSERT_TRUE(run.StepUntil([&] { return Hall().RoomState() == ERoomState::ePassed; }, 2.5s));
   EXPECT_FALSE(areDoorsClosed());
+}
+
+TEST_F(TrapsTest, AHeroInTheRoomWakesATrapEvenIfHisFriendOutsideIsNearer) {
+  const TSVector besideWall = CMapMgr::GetWorldPosition(Hall().StartX() + 1, Hall().StartY() + Hall().RoomHeight() / 2);
+  const TSVector outside = besideWall - TSVector{2, 0, 0}, inside = besideWall + TSVector{4, 0, 0};
+  run.Hero().SetPosition(outside);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, inside, Rotation::identity);
+  const auto trap = AddTrap(lurker, besideWall);
+  EXPECT_TRUE(run.StepUntil([&] { return trap->StopTheDoor; }, 2.5s));
+  EXPECT_EQ(trap->AttackTarget(), mate.Get());
 }
 
 TEST_F(TrapsTest, TrapsGoOffWhenAHitDestroysThem) {
