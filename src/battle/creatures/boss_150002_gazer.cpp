@@ -185,7 +185,7 @@ struct GazerTree : CyclingBossTree {  // old name: AIBehaviorTree_150002
             {"15000202", Leaf<FireAndWaitForBullet>(sweepingBeamWeapon)},
             {"15000203", Leaf<GazerFireBlastingBeams>()},
             {"15000204", Leaf<GazerReleaseFan>()},
-            {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp})}};  // both are monsters 140001
+            {"15000205", SummonAround({.count = 2, .secondsApart = 0.2_fp, .kinds = {140001}})}};
   }
 };
 

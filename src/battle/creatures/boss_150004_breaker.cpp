@@ -250,11 +250,8 @@ struct BreakerShootAhead : MonsterRoutine {  // old name: AIBehavior_move1500040
 
 struct BreakerTree : CyclingBossTree {  // old name: AIBehaviorTree_150004
   Skills CreateAIRoot() override {
-    // An old rule, kept on purpose: only the first three kinds of monsters in the list ever come (see SummonsAround).
-    return {{"15000401", SummonAround({.count = 4,
-                                       .secondsApart = 0.2_fp,
-                                       .delaySeconds = 1,
-                                       .kinds = {110007, 110008, 120006, 120007, 130008}})},
+    return {{"15000401",
+             SummonAround({.count = 4, .secondsApart = 0.2_fp, .delaySeconds = 1, .kinds = {110007, 110008, 120006}})},
             {"15000402", Sequence({ChangeAniState("Skill01"), PauseMs(1000), Leaf<BreakerShootTurningRings>()})},
             {"15000403", Sequence({ChangeAniState("Skill04"), Leaf<BreakerStrikeMarkedPlace>()})},
             {"15000404", Sequence({Leaf<BreakerLeapOntoTarget>(), ShootOnce({.weapon = shockWeapon}), PauseMs(1000)})},

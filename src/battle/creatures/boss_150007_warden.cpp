@@ -352,20 +352,19 @@ struct WardenHoldUpShield : MonsterRoutine {  // old name: AIBehavior_move150007
 
 struct WardenTree : PhasedBossTree {  // old name: AIBehaviorTree_150007
   Skills CreateAIRoot() override {
-    return {{"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<WardenShootFromFarAway>()})},
-            // An old rule, kept on purpose: only the first three of these kinds ever come (see SummonsAround::kinds).
-            {"15000702", Sequence({PlayClip("Attack3"), PauseMs(700),
-                                   SummonAround({.count = 4,
-                                                 .secondsApart = 0.25_fp,
-                                                 .kinds = {110017, 120014, 120015, 120016, 130013, 140008},
-                                                 .spread = 8})})},
-            // Both leaves keep a reference to strikePlace, so they see what ChooseStrikePlace() has set.
-            {"15000703", Sequence({Callback([this] { ChooseStrikePlace(); }), PlayClip("Attack1"), PauseMs(150),
-                                   Leaf<WardenStrikeMarkedPlace>(strikePlace), PauseMs(300),
-                                   Leaf<WardenShootCrosses>(strikePlace)})},
-            {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<WardenShutTargetIntoTriangle>()})},
-            {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<WardenHoldUpShield>(), PauseMs(750),
-                                   ChangeAniState("Idle")})}};
+    return {
+        {"15000701", Sequence({PlayClip("Attack2"), PauseMs(500), Leaf<WardenShootFromFarAway>()})},
+        {"15000702",
+         Sequence(
+             {PlayClip("Attack3"), PauseMs(700),
+              SummonAround({.count = 4, .secondsApart = 0.25_fp, .kinds = {110017, 120014, 120015}, .spread = 8})})},
+        // Both leaves keep a reference to strikePlace, so they see what ChooseStrikePlace() has set.
+        {"15000703",
+         Sequence({Callback([this] { ChooseStrikePlace(); }), PlayClip("Attack1"), PauseMs(150),
+                   Leaf<WardenStrikeMarkedPlace>(strikePlace), PauseMs(300), Leaf<WardenShootCrosses>(strikePlace)})},
+        {"15000704", Sequence({PlayClip("Attack3"), PauseMs(700), Leaf<WardenShutTargetIntoTriangle>()})},
+        {"15000705", Sequence({PlayClip("Attack4"), PauseMs(500), Leaf<WardenHoldUpShield>(), PauseMs(750),
+                               ChangeAniState("Idle")})}};
   }
   void ChooseStrikePlace() {  // where the target stands. Without a target, the boss's own place
     const TSVector place = (Entity->AttackTarget() ? Entity->AttackTarget() : Entity)->Position();

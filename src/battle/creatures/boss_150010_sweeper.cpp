@@ -171,18 +171,14 @@ struct SweeperLeapWithShocks : JumpAlongCurve {  // old name: AIBehavior_move150
 
 struct SweeperTree : PhasedBossTree {  // old name: AIBehaviorTree_150010
   Skills CreateAIRoot() override {
-    return {
-        {"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<SweeperDashWithWall>(), PauseMs(750),
-                               ChangeAniState("Idle")})},
-        // An old rule, kept on purpose: only the first two of these kinds ever come (see SummonsAround::kinds).
-        {"15001002", Sequence({PlayClip("Call"), PauseMs(150),
-                               SummonAround({.count = 3,
-                                             .secondsApart = 0.25_fp,
-                                             .kinds = {110025, 110026, 120022, 120023, 120024, 130019, 130020, 140011},
-                                             .spread = 8})})},
-        {"15001003", Sequence({TurnToTarget(), Leaf<SweeperThrowBomb>()})},
-        {"15001004", Sequence({TurnToTarget(), Leaf<SweeperShootSplittingBullet>()})},
-        {"15001005", Sequence({Leaf<SweeperLeapWithShocks>(), PauseMs(250), ChangeAniState("Idle")})}};
+    return {{"15001001", Sequence({PlayClip("Skill"), PauseMs(500), Leaf<SweeperDashWithWall>(), PauseMs(750),
+                                   ChangeAniState("Idle")})},
+            {"15001002",
+             Sequence({PlayClip("Call"), PauseMs(150),
+                       SummonAround({.count = 3, .secondsApart = 0.25_fp, .kinds = {110025, 110026}, .spread = 8})})},
+            {"15001003", Sequence({TurnToTarget(), Leaf<SweeperThrowBomb>()})},
+            {"15001004", Sequence({TurnToTarget(), Leaf<SweeperShootSplittingBullet>()})},
+            {"15001005", Sequence({Leaf<SweeperLeapWithShocks>(), PauseMs(250), ChangeAniState("Idle")})}};
   }
 };
 

@@ -68,7 +68,7 @@ Routine SummonAroundBoss::Run() {
   co_await For(summons.delaySeconds);
   for (std::size_t i = 0; i < places.size(); ++i) {
     if (i > 0) co_await For(summons.secondsApart);
-    const int kind = summons.kinds[std::size_t(RandomMgr::Get().Range(0, summons.count - 1))];
+    const int kind = summons.kinds[std::size_t(RandomMgr::Get().Range(0, int(summons.kinds.size())))];
     const auto monster = SummonMonster(*Entity, kind, places[i]);
     arrivals[i].ShowForMs(1500, monster->Position() + TSVector::up * 0.2_fp);
   }

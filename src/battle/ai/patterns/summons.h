@@ -18,10 +18,9 @@ TSVector RandomPosition(const CRoomInstance& room);
 struct SummonsAround {
   int count;
   FP secondsApart;
-  FP delaySeconds = 0;  // before the first monster
-  // Config ids, to draw from. An old rule, kept on purpose: only the first count - 1 of them ever come.
-  std::vector<int> kinds{140001, 140002, 140003, 140004};
-  FP spread = 4;  // m, see SummonAroundBoss
+  FP delaySeconds = 0;     // before the first monster
+  std::vector<int> kinds;  // config ids, to draw from
+  FP spread = 4;           // m, see SummonAroundBoss
 };
 // Summons monsters one after the other, to random places around the boss: 4 m away from it along one axis, and up to
 // `spread` along the other.
