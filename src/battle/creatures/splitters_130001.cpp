@@ -223,12 +223,7 @@ constexpr int comradesBomb = 13000501;  // the weapon of its row
 struct ComradesTree : ShootingSplitterTree {  // old name: AIBehaviorTree_130005
   ComradesTree() : ShootingSplitterTree(halfWithOneAttack) {}
   BehaviorNode Fight() override {
-    // An old rule, kept on purpose: beginAnew always fails, so the step behind it never comes. But that step makes a
-    // random draw when the tree is built, and without the draw all later random numbers would be others.
-    const BehaviorNode beginAnew = Condi([] { return false; });
-    const BehaviorNode neverComes = PauseSecondsWithDraw(0.7_fp);
-    return Sequence(
-        {Wander(2), IfHeroIsNear({TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.5_fp), beginAnew, neverComes})});
+    return Sequence({Wander(2), IfHeroIsNear({TurnToTarget(), ShootAhead(), PauseSecondsWithDraw(1.5_fp)})});
   }
 };
 
