@@ -69,15 +69,16 @@ void FloorTrap::AffectHeroes() {
   }
 }
 
-bool FloorTrap::Cooldown::TryStart() {
+bool FloorTrap::Cooldown::TryStart(const Player& hero) {
   const FP now = TimerSystem::Get()->AliveTime();
+  FP& start = starts[hero.ID];
   if (now - start <= interval) return false;
   start = now;
   return true;
 }
 
 void FloorTrap::GiveBuff(Player& hero) {
-  if (buffCooldown.TryStart() && buffID > 0) hero.AddBuff(buffID);
+  if (buffCooldown.TryStart(hero) && buffID > 0) hero.AddBuff(buffID);
 }
 
 // --- spikes
@@ -106,7 +107,7 @@ void FloorSpikes::OnTick() {
 void FloorSpikes::Affect(Player& hero) {
   if (hero.IsInvisible) return;
   // A hero who is immune to the buff's element, such as fire, isn't hurt. But the cooldown begins all the same.
-  const bool isHit = hitCooldown.TryStart() && !mWorldMgr->CheckImmuneElem(&hero, buffID);
+  const bool isHit = hitCooldown.TryStart(hero) && !mWorldMgr->CheckImmuneElem(&hero, buffID);
   if (isHit) hero.BeHit({.num = damage});
   GiveBuff(hero);
 }

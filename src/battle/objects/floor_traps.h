@@ -2,6 +2,7 @@
 // theme_hazards.h. Traps that fight: fighting_trap.h.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "battle/world/base_entity.h"
@@ -17,11 +18,11 @@ class FloorTrap : public BaseEntity {  // gives its buff to the heroes on it
   void OnDispose() override;
 
  protected:
-  // All heroes on the trap share a cooldown. So only the first one gets the hit or the buff.
+  // The time between two hits, or two buffs. Each hero has his own cooldown.
   struct Cooldown {
-    FP interval;      // s
-    FP start;         // s
-    bool TryStart();  // false: the interval isn't over. Otherwise it begins again now
+    FP interval;                        // s
+    std::map<int, FP> starts;           // s, by the id of the hero
+    bool TryStart(const Player& hero);  // false: the hero's interval isn't over. Otherwise it begins again now
   };
   void OnBindPhysics(int id) override;
   virtual void OnTick() { AffectHeroes(); }

@@ -244,25 +244,25 @@ struct Traps : RoomObjects {
   static constexpr Duration inAndOut = 6.6s;  // spikes stay in for 2 s and out for 3 s, so they strike in this time
 };
 
-// The spikes stay in for 2 s, and out for 3 s. Once a second, they hurt the first hero who has stepped on them.
-TEST_F(Traps, SpikesComeOutByTurnsAndHurtOnlyTheFirstHeroOnThem) {
+// The spikes stay in for 2 s, and out for 3 s. They hurt each hero on them once a second.
+TEST_F(Traps, SpikesComeOutByTurnsAndHurtEachHeroOnThem) {
   const auto trap = Put<FloorSpikes>(spikes, {0, 0, 2});
   const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
   mate->InitWeapon();
   run.Step(2);               // until the trap has a view
   EXPECT_TRUE(HasGoneIn());  // its first turn counts from the start of the battle, and is over
   StepOn(Hero(), *trap);
-  StepOn(*mate, *trap);
-  const auto shieldOfMate = mate->DataEntity->GetCurrentShield();
   EXPECT_EQ(CountHits(Hero(), 1.9s), 0);
   run.Step();
   EXPECT_TRUE(HasComeOut());
-  EXPECT_EQ(CountHits(Hero(), 1.3s), 2);  // at once, and after a second
-  EXPECT_TRUE(Hero().GetBuffByID(slowed));
-  EXPECT_EQ(LostHP(*mate), 0);
-  EXPECT_EQ(mate->DataEntity->GetCurrentShield(), shieldOfMate);
-  Hero().SetPosition(middle);            // as by a charge: the trap isn't told that he has moved
-  EXPECT_EQ(CountHits(*mate, 1.8s), 1);  // after two seconds
+  EXPECT_EQ(CountHits(Hero(), 500ms), 1);  // at once
+  StepOn(*mate, *trap);
+  EXPECT_EQ(CountHits(*mate, 300ms), 1);   // at once, too
+  EXPECT_EQ(CountHits(Hero(), 300ms), 1);  // a second after his first hit
+  EXPECT_EQ(CountHits(*mate, 500ms), 1);
+  for (Player* const hero : {&Hero(), mate.Get()}) EXPECT_TRUE(hero->GetBuffByID(slowed));
+  Hero().SetPosition(middle);  // as by a charge: the trap isn't told that he has moved
+  EXPECT_EQ(CountHits(Hero(), 1.4s), 0);
   EXPECT_TRUE(HasGoneIn());
 }
 
