@@ -131,7 +131,7 @@ LMEvent_MapItemShowName Seller::NameToShow() const {
 }
 
 bool Seller::CanPay(Player& hero) const {
-  if (hero.BattleData().GetGold() > price) return true;  // an old rule: the hero has to keep at least one coin
+  if (hero.BattleData().GetGold() >= price) return true;
   SendPressReply(hero, NotEnoughGold);
   return false;
 }

@@ -366,14 +366,13 @@ TEST_F(Guests, AGuestWithADamagedOfferGivesAndTakesNothing) {
   }
 }
 
-// An old rule: the hero has to keep at least one coin. A well also takes his last one.
-TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
+TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasThePrice) {
   constexpr int price = 10, sales = 14;  // each sale drops a bit further to the left, and the last ones at the wall
   Befriend(*Put<Townsperson>(seller));
-  Hero().BattleData().AddGold(sales * price + 1);
+  Hero().BattleData().AddGold(sales * price);
   // Some presses don't buy anything, but take goods that lie there.
-  for (int presses = 0; Gold() > price && presses < 80; ++presses) Press();
-  EXPECT_EQ(Gold(), 1);
+  for (int presses = 0; Gold() > 0 && presses < 80; ++presses) Press();
+  EXPECT_EQ(Gold(), 0);
   const auto sold = WaitForDrops();
   EXPECT_THAT(sold, SizeIs(sales));
   for (const auto& item : sold) EXPECT_TRUE(Room().IsFree(item->EndPosition));  // none lies behind a wall
@@ -382,7 +381,7 @@ TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasMoreThanThePrice) {
   TakePressReplies();
   Accept();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
-  EXPECT_EQ(Gold(), price);
+  EXPECT_EQ(Gold(), price - 1);
 }
 
 TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
