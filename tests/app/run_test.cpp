@@ -105,7 +105,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5865 kills=68 gold=870 hash=c8caed0d44634ece");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5900 kills=67 gold=870 hash=14a9d1b18d9d7cb7");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -493,7 +493,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=14 frames=10000 kills=112 gold=1090 hash=415ff979c6c6fa67")
+              "result=stopped maps=10 frames=10000 kills=94 gold=1005 hash=aeaa90e6ff3d34b4")
         << int(threads);
   }
 }

@@ -21,8 +21,7 @@
 void RoomMerchant::CallAwake() {
   RoomEventObject::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
-  // An old rule, kept on purpose: the last merchant of the table never comes, since Range() leaves out its upper end.
-  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount()));
+  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount() + 1));
   if (!NpcCfg) DisableWithError("merchant");
 }
 

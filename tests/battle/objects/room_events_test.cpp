@@ -147,6 +147,16 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
   }
 }
 
+TEST_F(RoomEvents, AnyMerchantOfTheTableMayCome) {
+  std::set<int> ids;
+  for (int attempt = 0; attempt < 20; ++attempt) {
+    const auto trader = Put<RoomMerchant>(merchant);
+    ids.insert(trader->NpcCfg->iEventID);
+    trader->DisposeAll();
+  }
+  EXPECT_THAT(ids, ElementsAre(1, 2));
+}
+
 // Only the player's own device knows that he has made his choice. The others still give his hero the button, and a
 // hero needs the same button on all devices.
 TEST_F(RoomEvents, InATeamAHeroKeepsTheMerchantsButtonAfterHisChoice) {
