@@ -105,7 +105,7 @@ TEST(Run, GivesTheSameResultInAReplay) {
   const RunResult first = Play(7);
   // Another line means other rules or other content: all players of a battle must have the same. If you meant to change
   // them, write the new line here, and that of `./play --fast` in README.md.
-  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5900 kills=67 gold=870 hash=14a9d1b18d9d7cb7");
+  EXPECT_EQ(first.ToString(), "result=won maps=3 frames=5940 kills=71 gold=880 hash=45699e2c2320cb2e");
   ASSERT_FALSE(first.record.answers.empty());  // the replay also has to answer the battle's windows
   EXPECT_EQ(Play(7, {.replay = &first.record}).ToString(), first.ToString());
   RunRecord changed = first.record;
@@ -493,7 +493,7 @@ TEST_F(LongRun, GivesTheSameResultOnAnyNumberOfThreads) {
     options.threads = threads;
     // After a wanted change of the rules, write the new line here, as in GivesTheSameResultInAReplay.
     EXPECT_EQ(PlayRun(options, IgnoreLine).ToString(),
-              "result=stopped maps=10 frames=10000 kills=94 gold=1005 hash=aeaa90e6ff3d34b4")
+              "result=stopped maps=9 frames=10000 kills=94 gold=995 hash=99836630806217cc")
         << int(threads);
   }
 }

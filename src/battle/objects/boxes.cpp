@@ -45,11 +45,13 @@ void BreakableBox::BeHitted(int hits) {
   const bool isBroken = TakeHits(hits);
   if (!isBroken) return;
   DropGoods();
-  constexpr FP removeDelay = LogicFrameDeltaFP * 3;  // an old rule, kept on purpose
+  constexpr FP removeDelay = LogicFrameDeltaFP * 3;
   TimerSystem::Get()->AddDelayToTrrgger(
       [self = Ref(this)](FP) {
+        if (self->IsDisposed()) return;  // the heroes have gone on to the next map
         self->SetIsDead(true);
         self->RemoveFromWorld();
+        self->ReleaseMonster();
       },
       removeDelay);
 }

@@ -5,7 +5,7 @@
 
 class BreakableBox : public BreakableObject {
  public:
-  // The two ways to hit the box. An old rule, kept on purpose: if BeHitted() breaks it, no monster comes out.
+  // The two ways to hit the box.
   void BeHitted(int hits);  // by a ray, or by an area that searches for targets
   void OnCustomCollisionEnter(const CustomTSCollision& col) override;  // by the body of a bullet or of an area: one hit
 

@@ -75,6 +75,16 @@ struct RoomObjects : ArenaTest {
     CRoomInstance& room = *run.Map().GetCurRoomInstance();
     return Ref(dynamic_cast<T*>(room.AddMonsterToRoom(id, run.Map().GetMapCoordinate(middle + offset)).Get()));
   }
+  void Blast(Entity& caller, FP reach, ShapeType shape = ShapeType::CIRCLE) {  // in the middle of the room
+    constexpr int wholeCircle = 360;
+    const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, wholeCircle, 0} : TSVector{0, 0, reach};
+    run.World().CreateEffect({.pos = middle,
+                              .size = size,
+                              .caller = &caller,
+                              .AutoDeletLogic = 100,  // ms
+                              .shapeType = shape,
+                              .targetMask = EffectEntity::Enemies});
+  }
   int Gold() { return Hero().BattleData().GetGold().Floor(); }
 };
 
@@ -128,15 +138,8 @@ TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
 TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   const auto box = Put(crate);  // 3 m from the middle
   const auto enemy = AddTarget({0, 0, -3});
-  const auto hitsLeftAfterBlast = [&](Entity& caller, ShapeType shape, FP reach) {  // a blast in the middle
-    constexpr int wholeCircle = 360;
-    const TSVector size = shape == ShapeType::SECTOR ? TSVector{reach, wholeCircle, 0} : TSVector{0, 0, reach};
-    run.World().CreateEffect({.pos = middle,
-                              .size = size,
-                              .caller = &caller,
-                              .AutoDeletLogic = 100,  // ms
-                              .shapeType = shape,
-                              .targetMask = EffectEntity::Enemies});
+  const auto hitsLeftAfterBlast = [&](Entity& caller, ShapeType shape, FP reach) {
+    Blast(caller, reach, shape);
     return box->hitsLeft;
   };
   for (const auto shape : {ShapeType::CIRCLE, ShapeType::SECTOR}) {
@@ -152,6 +155,21 @@ TEST_F(Boxes, BlastsOfHeroesHitBoxesButThoseOfMonstersDont) {
   run.Step(5);  // until the broken box has disappeared
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(boxesInReach(), IsEmpty());
+}
+
+TEST_F(Boxes, TheMonsterComesOutWhateverBreaksTheBox) {
+  const std::pair<const char*, std::function<void()>> attacks[] = {
+      {"shot", [&] { Fire(shot); }}, {"ray", [&] { Fire(ray); }}, {"blast", [&] { Blast(Hero(), 4); }}};
+  for (const auto& [name, attack] : attacks) {
+    SCOPED_TRACE(name);
+    const auto box = Put(cage);
+    attack();
+    run.Step(900ms);  // until the attack has hit the box, and the box has disappeared
+    EXPECT_TRUE(box->IsDisposed());
+    const auto monsters = run.Map().GetCurRoomInstance()->GetCurRoomMonsters();
+    EXPECT_THAT(monsters, SizeIs(1));
+    for (const auto& monster : monsters) monster->DisposeAll();
+  }
 }
 
 TEST_F(Boxes, ABoxWithoutAMonsterLeavesTheRoomCleared) {
@@ -348,12 +366,7 @@ TEST_F(NeutralTraps, DoorsStayClosedWhileATrapIsAwake) {
   Fire(shot);
   run.Step(600ms);                // until the shot has hit the trap
   EXPECT_EQ(trap->HPValue(), 1);  // each hit takes 1 HP, however hard it is
-  run.World().CreateEffect({.pos = middle,
-                            .size = {0, 0, 4},
-                            .caller = &Hero(),
-                            .AutoDeletLogic = 100,  // ms
-                            .shapeType = ShapeType::CIRCLE,
-                            .targetMask = EffectEntity::Enemies});
+  Blast(Hero(), 4);
   run.Step(3);  // the blast takes its last HP, and it disappears
   EXPECT_TRUE(trap->IsDisposed());
   EXPECT_EQ(room.RoomState(), ERoomState::eFight);
