@@ -84,7 +84,7 @@ bool RoomFight::Begin(CRoomInstance& room, TSVector place) {
 }
 
 void RoomFight::BeginAgain(CRoomInstance& room, TSVector place) {
-  if (!room.IsMonstRoom() || room.RoomState() != ERoomState::ePassed || room.GetCurRoomMonsterCount() == 0) return;
+  if (room.HasFight() || room.GetCurRoomMonsterCount() == 0) return;
   if (!Begin(room, place)) room.ResetForNextVisit();
 }
 

@@ -19,8 +19,8 @@ class RoomFight {
   // Begins a fight in a room: closes its doors, and fetches heroes and helpers from elsewhere to this place. If the
   // room has no monsters, the doors open again at once. False: the heroes fight in another room, and nothing happens.
   bool Begin(CRoomInstance& room, TSVector place);
-  // For a room that was cleared, if another monster has come into it, such as out of a box. The new fight begins now,
-  // or, if the heroes fight in another room, at their next visit.
+  // For a room that was cleared, or that had no monsters, if one has come into it, such as out of a box. The new fight
+  // begins now, or, if the heroes fight in another room, at their next visit.
   void BeginAgain(CRoomInstance& room, TSVector place);
   void End();                      // opens the doors, and shows the other rooms again
   void SetCurRoomIndex(int room);  // makes this room the current one, without a fight

@@ -27,7 +27,7 @@ class CRoomInstance : public Object {
   ERoomState RoomState() const { return state; }
   void SetRoomState(ERoomState value);
   // Its monsters wait for the next visit. Windows aren't told: they only show the state of the current room.
-  void ResetForNextVisit() { state = ERoomState::eInited; }
+  void ResetForNextVisit() { state = ERoomState::eInited, areMonstersWaiting = true; }
   ERoomType RoomType() const { return RoomTmxInfo->RoomType; }
   const std::shared_ptr<const CRoomTmxInfo>& TmxInfo() const { return RoomTmxInfo; }
   int StartX() const { return RoomTmxInfo->RoomStartX; }
@@ -36,7 +36,10 @@ class CRoomInstance : public Object {
   int RoomHeight() const { return RoomTmxInfo->RoomHeight; }
   int IndexEndX() const { return StartX() + RoomWidth(); }
   int IndexEndY() const { return StartY() + RoomHeight(); }
-  bool IsMonstRoom() const { return RoomTmxInfo->IsMonsterRoom(); }
+  bool IsMonstRoom() const { return areMonstersWaiting || RoomTmxInfo->IsMonsterRoom(); }
+  bool HasFight() const {  // a fight is on, or begins when the heroes come in
+    return state == ERoomState::eFight || (state != ERoomState::ePassed && IsMonstRoom());
+  }
   bool IsBossRoom() const { return RoomTmxInfo->IsBossRoom(); }
   // True: when the room is cleared, a portal to the next map opens here. The room's type counts, too: if the tables
   // lack the boss of a newer map, the heroes still have to get on.
@@ -125,4 +128,5 @@ class CRoomInstance : public Object {
   std::shared_ptr<const CRoomTmxInfo> RoomTmxInfo;
   const CellGrid* _mappeddata = nullptr;  // the id of the object on each room cell; 0: none
   ERoomState state = ERoomState::eUnknow;
+  bool areMonstersWaiting = false;  // ResetForNextVisit() was called, perhaps for a room that had no monsters
 };

@@ -44,8 +44,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   if (!room) return;
 
   // Begin the fight, if there is one.
-  const auto hasFight = [&] { return room->IsMonstRoom() && room->RoomState() != ERoomState::ePassed; };
-  if (hasFight()) {
+  if (room->HasFight()) {
     roomFight->Begin(*room, player.Position());  // may end at once, so the fight is tested again below
   } else {
     wayFinding->Init(Ref(room));
@@ -56,7 +55,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   // entrance.
   const MonsterEntity* const boss = room->GetBossEntity();
   const bool isBossDead = boss && IsDeadOrRemoved(boss);
-  if (hasFight() && room->IsBossRoom() && !isBossDead) {
+  if (room->HasFight() && room->IsBossRoom() && !isBossDead) {
     DispatchEvent(QVMapEvent::EnterBossRoom, 0);
     room->OnEnterBossRoom();
   }
@@ -64,7 +63,7 @@ void CMapMgr::OnEnterRoom(Player& player) {
   // Tell the room map, the tutorial, and all who wait for a fight.
   if (player.IsSelf) MarkRoomVisited(GetRoomInstByPos(player.Position()));
   ShowTutorialInRoom(*room);
-  if (!hasFight()) return;
+  if (!room->HasFight()) return;
   for (Player* const each : WorldMgr::Get()->GetPlayers()) DispatchEvent(QVMapEvent::EnterNewRoom, 0, {each});
 }
 

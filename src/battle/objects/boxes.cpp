@@ -91,5 +91,5 @@ void BreakableBox::ReleaseMonster() {
   map.PutOnFreeCell(*monster);
   if (!room) return;
   if (room->Hidden) map.GetRoomFight().SetHidden(*monster, true);
-  map.GetRoomFight().BeginAgain(*room, Position());  // if the room was cleared, its doors close again
+  map.GetRoomFight().BeginAgain(*room, Position());  // if there is no fight in the room, its doors close
 }

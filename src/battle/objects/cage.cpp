@@ -24,10 +24,7 @@ static constexpr FP cageRemoveDelay = 0.8_fp;  // s from then on until the cage 
 void PrisonerCage::TriggerOprate(Player& hero) {
   StopServing(hero);  // at his next step, the hero gets the button again. His friends keep it
   const CRoomInstance* const room = CMapMgr::Get()->GetRoomInstByPos(Position());
-  const ERoomState state = room ? room->RoomState() : ERoomState::ePassed;
-  // `room` isn't null in the last part: without a room, the state is ePassed.
-  const bool areMonstersLeft = state == ERoomState::eFight || (state != ERoomState::ePassed && room->IsMonstRoom());
-  if (areMonstersLeft) return;
+  if (room && room->HasFight()) return;
   // The view asks the player whether he wants to free the person. His "yes" comes as an MLEvent_ReleaseNPC.
   X2MBridge::Post(LMEvent_OnPlalyerOprate{.nEntityID = ID, .PlayerUin = hero.PlayerUinID});
 }

@@ -111,7 +111,7 @@ struct Boxes : RoomObjects {
     Hero().MoveComp->InvokePlayerMove();
   }
   static constexpr int startIndex = 0, hallIndex = 1, lairIndex = 2;
-  static constexpr Vector2Int inHall{5, 15}, inLair{5, 26};  // cells of the map
+  static constexpr Vector2Int inStart{5, 3}, inHall{5, 15}, inLair{5, 26};  // cells of the map
 };
 
 // A piercing ray stays in the box, and hits it in each frame. So a single one is enough: an old rule, kept on purpose.
@@ -219,6 +219,31 @@ TEST_F(Boxes, AMonsterOutOfABoxInAnotherRoomWaitsForTheNextVisit) {
   EXPECT_FALSE(hall->GetCurRoomMonsters()[0]->IsHidden());  // all doors are open, so the player may see it from afar
   MoveHeroInto(*hall);
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), hall.Get());
+}
+
+// The start room has no monsters of its own.
+TEST_F(Boxes, AMonsterOutOfABoxClosesTheDoorsOfARoomWithoutMonsters) {
+  const Ref<CRoomInstance> start(run.Map().GetCurRoomInstance());
+  start->SetRoomState(ERoomState::eInited);  // there is no fight
+  EXPECT_TRUE(BreakBox(*start, cage, inStart));
+  EXPECT_EQ(run.Map().GetRoomFight().ActiveRoom(), start.Get());
+  ASSERT_THAT(start->GetCurRoomMonsters(), SizeIs(1));
+  run.Kill(*start->GetCurRoomMonsters()[0]);
+  EXPECT_TRUE(run.StepUntil([&] { return start->RoomState() == ERoomState::ePassed; }, 3.9s));
+}
+
+TEST_F(Boxes, AMonsterOutOfABoxInARoomWithoutMonstersWaitsUntilTheFightElsewhereIsWon) {
+  CMapMgr& map = run.Map();
+  const Ref<CRoomInstance> start(map.GetCurRoomInstance()), hall = map.GetRoomInsts()[hallIndex];
+  start->SetRoomState(ERoomState::eInited);
+  hall->CurLayer = hall->TotalLayer;  // no further wave follows
+  ASSERT_TRUE(map.GetRoomFight().Begin(*hall, hall->GetRoomCenterWorldPos()));
+  EXPECT_TRUE(BreakBox(*start, cage, inStart));
+  EXPECT_EQ(map.GetRoomFight().ActiveRoom(), hall.Get());
+  for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
+  ASSERT_TRUE(run.StepUntil([&] { return !map.GetRoomFight().ActiveRoom(); }));
+  MoveHeroInto(*start);
+  EXPECT_EQ(map.GetRoomFight().ActiveRoom(), start.Get());
 }
 
 TEST_F(Boxes, AMonsterOutOfABoxInTheRoomOfADeadBossIsFoughtWithoutAnEntrance) {
