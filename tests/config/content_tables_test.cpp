@@ -407,8 +407,25 @@ iID  iPoolID  sRate
   EXPECT_THAT(thingsForTwo, ElementsAre(2));
   EXPECT_THAT(log.Take(), ElementsAre(testing::HasSubstr("x is no whole number")));
   EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(draw(0, 1), IsEmpty()); }), 0);
-  // No row has a rate for four players. So only the pools of the two booths are drawn.
-  EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(draw(2, 4), IsEmpty()); }), 2);
+  // Each booth has a draw for its pool, and one for its thing. But no row has a rate for four players.
+  EXPECT_EQ(CountDraws(1, [&] { EXPECT_THAT(draw(2, 4), IsEmpty()); }), 4);
+}
+
+TEST_F(EventDraws, GiveEachThingOfAPoolTheChanceOfItsRate) {
+  LoadConfig(R"([Event_Custom_Angel]
+iID  iPoolID  sRate
+1    1        1;2500
+2    1        1;2500
+3    1        1;4000
+)");
+  for (uint64_t seed = 1; seed < 100; ++seed) {
+    random.SetSeed(seed);
+    const int roll = random.Range(0, 10000);
+    random.SetSeed(seed);  // a single pool needs no draw
+    const auto things = Ids(Tables().DT_Event_Custom_Angel.RandOneBeanFromPool(/*boothNum=*/1, /*teamNum=*/1));
+    const int thing = things.empty() ? 0 : things[0];
+    EXPECT_EQ(thing, roll < 2500 ? 1 : roll < 5000 ? 2 : roll < 9000 ? 3 : 0) << roll;
+  }
 }
 
 // Each draw changes the list that the last one has returned. A caller has to copy the things that it wants to keep.

@@ -23,8 +23,8 @@ static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
 }
 
 // Draws things for sale. For each booth, this draws a pool that has no thing in the list yet, if there is one, and then
-// a thing of this pool, also with a new number for each. If none of the pool was lucky, the list gets shorter than the
-// number of booths.
+// a thing of this pool. If the rates of the pool are less than 10,000 in all, there may be none. Then the list gets
+// shorter than the number of booths.
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
   RandomMgr& random = RandomMgr::Get();
   _RandomList.clear();
@@ -33,6 +33,7 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     return std::ranges::any_of(_RandomList, [&](const auto& row) { return row->iPoolID == pool; });
   };
   const auto drawFrom = [&](int pool) -> Row<TEvent_Custom_Angel> {
+    const int roll = random.Range(0, 10000);
     int sum = 0;
     for (const auto& row : GetAllItems()) {
       if (row.iPoolID != pool) continue;
@@ -40,7 +41,7 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
         const int heroes = fields[0], weight = fields[1];
         if (heroes != teamNum) continue;
         sum += weight;
-        if (random.Range(0, 10000) < sum) return &row;
+        if (roll < sum) return &row;
       }
     }
     return nullptr;

@@ -119,7 +119,7 @@ RandomEvent::Outcome RandomEvent::Accept(Player& hero) {
 }
 
 DropList RandomEvent::DrawAward(const Player& hero) const {
-  const Award* const award = ChooseByWeight(awards, &Award::weight, [] { return RandomMgr::Get().Range(0, 10000); });
+  const Award* const award = ChooseByWeight(awards, &Award::weight, RandomMgr::Get().Range(0, 10000));
   if (!award) return {};
   const std::string certain = award->goods + ";10000";  // with this weight, the award drops in any case
   return BattleDropObject::CreateDropObjs({certain}, DropRule::EachByItsChance, EDropItemFrom::eDefault,

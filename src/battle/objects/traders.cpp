@@ -71,8 +71,7 @@ static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
     const int excludedPlayers = fields[0];
     if (excludedPlayers != players) choices.push_back({.booths = fields[1], .weight = fields[2]});
   }
-  const Choice* const choice =
-      ChooseByWeight(choices, &Choice::weight, [] { return RandomMgr::Get().Range(0, 10000); });
+  const Choice* const choice = ChooseByWeight(choices, &Choice::weight, RandomMgr::Get().Range(0, 10000));
   constexpr int maxBooths = 20;  // more would not fit into any room
   return choice ? std::min(choice->booths, maxBooths) : 1;
 }

@@ -73,7 +73,7 @@ std::string TownspersonView::GetTips() const {
   };
   std::vector<Line> lines;
   for (const auto& fields : CellEntries(event_Custom->sDialogID, 2)) lines.push_back({fields[0], fields[1]});
-  const Line* const line = ChooseByWeight(lines, &Line::weight, [] { return CGameBoot::Randoms().Next(0, 10000); });
+  const Line* const line = ChooseByWeight(lines, &Line::weight, CGameBoot::Randoms().Next(0, 10000));
   const auto row = DataTableMgr::Instance().Find<TNPCDialog>(line ? line->dialogID : 0);
   return row ? std::string(row->sContent) : "";
 }
