@@ -353,32 +353,27 @@ class EventDraws : public testing::Test {
   ErrorLog log;
 };
 
-// An old rule, kept on purpose: each row gets a new number, and wins if that is below the sum of the rates so far.
-TEST_F(EventDraws, DrawANumberForEachRowOfTheObjectUntilOneWins) {
+// There always has to be an event. So the rates needn't be 100 in all.
+TEST_F(EventDraws, ChooseARowOfTheObjectByItsShareOfAllRates) {
   LoadConfig(R"([Event_Custom_Turn]
 iID  iEventID  iMapEntityID  iRate
 1    21        10703         30
 2    22        10704         100
-3    23        10703         30
+3    23        10703         10
+4    24        10703         0
 [Event_Custom_Task]
 iID  iEventID  iRate
 1    31        0
 2    32        100
 )");
-  int drawn[3] = {};
-  for (uint64_t seed = 1; seed < 300; ++seed) {
+  for (uint64_t seed = 1; seed < 100; ++seed) {
     random.SetSeed(seed);
-    const int first = random.Range(0, 100), second = random.Range(0, 100);
-    const int expected = first < 30 ? 21 : second < 30 + 30 ? 23 : 0;
+    const int roll = random.Range(0, 30 + 10);
     Row<TEvent_Custom_Turn> row;
-    const int taken = CountDraws(seed, [&] { row = Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(10703); });
-    EXPECT_EQ(row ? row->iEventID : 0, expected);
-    EXPECT_EQ(taken, expected == 21 ? 1 : 2);
-    EXPECT_EQ(log.Take().size(), expected ? 0u : 1u) << "a draw without a winner is logged";
-    ++drawn[expected == 21 ? 0 : expected == 23 ? 1 : 2];
+    EXPECT_EQ(CountDraws(seed, [&] { row = Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(10703); }), 1);
+    EXPECT_EQ(row->iEventID, roll < 30 ? 21 : 23);
   }
-  for (const int times : drawn) EXPECT_GT(times, 0);
-  EXPECT_EQ(CountDraws(5, [&] { EXPECT_EQ(Tables().DT_Event_Custom_Task.RandomItem()->iEventID, 32); }), 2);
+  EXPECT_EQ(CountDraws(5, [&] { EXPECT_EQ(Tables().DT_Event_Custom_Task.RandomItem()->iEventID, 32); }), 1);
   EXPECT_EQ(CountDraws(5, [&] { EXPECT_FALSE(Tables().DT_Event_Custom_Turn.FindItemByMapEntityID(7)); }), 0);
   EXPECT_THAT(log.Take(), ElementsAre("CDT_Event_Custom_Turn FindItemByMapEntityID Error 7"));
 }

@@ -2,24 +2,18 @@
 // random source of the battle.
 #include <algorithm>
 
+#include "battle/objects/weighted_choice.h"
 #include "battle/world/random_mgr.h"
 #include "config/cells.h"
 #include "config/tables/events.h"
 #include "config/tables/levels.h"
 #include "core/log/diagnostic.h"
 
-// Draws a new number for each row, until one is below the sum of the iRates so far. Null: none was. An old rule, kept
-// on purpose, though the chances aren't those that the iRates tell: of three rows with 33 each, the second one comes
-// most often.
 template <class T>
-static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {
-  int sum = 0;
-  for (const Row<T>& row : rows) {
-    const int roll = RandomMgr::Get().Range(0, 100);
-    sum += row->iRate;
-    if (roll < sum) return row;
-  }
-  return nullptr;
+static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {  // null: no row has a rate
+  const int roll = RandomMgr::Get().Range(0, SumOfWeights(rows, &T::iRate));
+  const Row<T>* const row = ChooseByWeight(rows, &T::iRate, roll);
+  return row ? *row : nullptr;
 }
 
 // Draws things for sale. For each booth, this draws a pool that has no thing in the list yet, if there is one, and then

@@ -73,14 +73,13 @@ std::vector<RandomEvent::Award> RandomEvent::ReadAwards() const {
 // Lays a different award on each booth. If there are fewer awards than booths, the last booths stay empty.
 void RandomEvent::LayAwardsOnBooths() {
   boothRow.Build(*this, {0, -1, 1});  // three booths: in the middle, left and right
-  const auto isLucky = [](const Award& award) { return RandomMgr::Get().Range(0, 10000) < award.weight; };
   auto remaining = awards;
   for (std::size_t booth = 0; booth < boothRow.Count() && !remaining.empty(); ++booth) {
-    auto award = remaining.end();
-    while (award == remaining.end()) award = std::ranges::find_if(remaining, isLucky);  // until one is lucky
+    const int roll = RandomMgr::Get().Range(0, SumOfWeights(remaining, &Award::weight));
+    const Award* const award = ChooseByWeight(remaining, &Award::weight, roll);
     constexpr int certain = 10000;  // the weight with which it drops in any case
     const std::string entry = Format("{0};{1};{2}", award->goods, certain, event_Custom_Turn->iPrices);
-    remaining.erase(award);
+    remaining.erase(remaining.begin() + (award - remaining.data()));
 
     const auto pickup = boothRow.LayGoods(booth, BattleDropObject::CreateDropObjs({entry}, DropRule::AtMostOne));
     auto* const skill = dynamic_cast<SkillPickup*>(pickup.Get());

@@ -12,6 +12,7 @@
 #include "battle/objects/walls_and_doors.h"
 #include "battle/town/people.h"
 #include "battle/world/battle_data.h"
+#include "battle/world/random_mgr.h"
 #include "config/tables/events.h"
 #include "proto/frame_sync.h"
 #include "proto/npc.h"
@@ -111,13 +112,32 @@ TEST_F(RoomEvents, EachBoothHasAnotherItem) {
   }
 }
 
+struct EventOfRow : RandomEvent {     // an event with a row of the test
+  EventOfRow() { ClassID = Booths; }  // the world only ticks room objects of a known class
+  Row<TEvent_Custom_Turn> DrawEvent() const override { return &row; }
+  static inline TEvent_Custom_Turn row;
+};
+
+// There is always an award on each booth. So the weights needn't be 10,000 in all.
+TEST_F(RoomEvents, AnAwardLiesOnTheFirstBoothAsOftenAsItsShareOfAllWeightsTells) {
+  EventOfRow::row = {.iMapEntityID = RandomEvent::Booths, .sAwards = "2;30101;1;30|2;30102;1;10", .iPrices = 10};
+  for (uint64_t seed = 1; seed < 50; ++seed) {
+    RandomMgr::Get().SetSeed(seed);
+    const int roll = RandomMgr::Get().Range(0, 30 + 10);
+    RandomMgr::Get().SetSeed(seed);
+    const auto event = run.World().CreateEntity<EventOfRow>(RandomEvent::Booths, middle, Rotation::identity);
+    run.Step(2);
+    const auto items = run.World().GetEntities<ItemPickup>();
+    ASSERT_THAT(items, SizeIs(2));
+    const auto first = std::ranges::find(items, middle.x, [](const auto* item) { return item->Position().x; });
+    EXPECT_EQ((*first)->dropData->ItemId, roll < 30 ? items::bread : items::apple);
+    for (auto* const item : items) item->DisposeAll();
+    event->DisposeAll();
+  }
+}
+
 // An event with damaged data logs an error when it is created, and then ignores the hero's presses.
 TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
-  static TEvent_Custom_Turn row;
-  struct EventOfRow : RandomEvent {
-    EventOfRow() { ClassID = Booths; }  // the world only ticks room objects of a known class
-    Row<TEvent_Custom_Turn> DrawEvent() const override { return &row; }
-  };
   constexpr int price = 10;
   const struct {
     RandomEvent::Kind event;
@@ -133,7 +153,7 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
                {RandomEvent::Well, "", "HPMax + 20", false}};
   for (const auto& [event, awards, values, isDamaged] : cases) {
     SCOPED_TRACE(testing::Message() << event << ' ' << awards << values);
-    row = {.iMapEntityID = event, .sAwards = awards, .iPrices = price, .sValues = values};
+    EventOfRow::row = {.iMapEntityID = event, .sAwards = awards, .iPrices = price, .sValues = values};
     Hero().BattleData().AddGold(price - Gold());
     ErrorLog errors;
     const auto object =
