@@ -130,9 +130,8 @@ std::vector<Ref<BattleDropObject>> BattleDropObject::CreateDropObjs(const std::v
   RandomMgr& random = RandomMgr::Get();
   const int roll = random.Range(0, 10000);  // for AtMostOne. Also drawn for the other rule, so that no battle changes
   if (rule == DropRule::EachByItsChance) {
-    // With <=, an entry of weight 0 still drops once in 10,000.
     return Create(strs, from, uin,
-                  [&](int weight) { return random.Range(0, 10000) <= weight ? Choice::eTake : Choice::eSkip; });
+                  [&](int weight) { return random.Range(0, 10000) < weight ? Choice::eTake : Choice::eSkip; });
   }
   int sum = 0;  // of the weights so far
   return Create(strs, from, uin, [&](int weight) {

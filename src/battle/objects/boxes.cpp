@@ -9,6 +9,7 @@
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_fight.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/weighted_choice.h"
 #include "battle/skill/area_effects.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/physics_objects.h"
@@ -66,17 +67,15 @@ void BreakableBox::DropGoods() {
 
 // Reads entries such as "100101;1;6000|101104;1;2000": monster, count, weight out of 10,000. The count has no effect:
 // at most one monster comes out. Empty: none does.
-static std::optional<int> DrawMonster(std::string_view entries) {
-  if (entries.empty()) return {};
-  const int roll = RandomMgr::Get().Range(0, 10000);
-  int low = 0;  // the entry is chosen by rolls from low to high
-  for (const auto& fields : CellEntries(entries, 3, 3)) {
-    const int monster = fields[0], weight = fields[2], high = low + weight;
-    // With <=, the first entry also gets the roll that is equal to its weight.
-    if (roll >= low && roll <= high) return monster;
-    low = high;
-  }
-  return {};
+static std::optional<int> DrawMonster(std::string_view cell) {
+  if (cell.empty()) return {};
+  struct Entry {
+    int monster, weight;
+  };
+  std::vector<Entry> entries;
+  for (const auto& fields : CellEntries(cell, 3, 3)) entries.push_back({.monster = fields[0], .weight = fields[2]});
+  const Entry* const drawn = ChooseByWeight(entries, &Entry::weight, RandomMgr::Get().Range(0, 10000));
+  return drawn ? std::optional(drawn->monster) : std::nullopt;
 }
 
 void BreakableBox::ReleaseMonster() {

@@ -21,12 +21,13 @@ class Drops : public testing::Test {
     for (const auto& drop : drops) kinds.push_back(drop->DropType);
     return kinds;
   }
-  // Calls `run` with a random source whose first number is `roll`. Returns how many numbers it has drawn. If devices of
-  // a team drew another count, their battles would differ from then on.
+  // Calls `run` with a random source that gives `roll` after so many other numbers. Returns how many numbers it has
+  // drawn. If devices of a team drew another count, their battles would differ from then on.
   template <class Run>
-  int CountDrawsWithFirstRoll(int roll, Run run) {
+  int CountDrawsWithRoll(int roll, int numbersBefore, Run run) {
     for (uint64_t seed = 0;; ++seed) {
       random.SetSeed(seed);
+      for (int i = 0; i < numbersBefore; ++i) random.Next();
       if (random.Range(0, 10000) != roll) continue;
       random.SetSeed(seed);
       run();
@@ -70,23 +71,34 @@ TEST_F(Drops, OneRollChoosesAmongAlternatives) {
   // The entry without a count is skipped: rolls below 3000 are gold, and all others are experience.
   const std::vector<std::string> alternatives = {"1;0;10;3000", "1;0;0;5000", "2;5;5;7000"};
   const auto drawOne = [&] { kinds = Kinds(BattleDropObject::CreateDropObjs(alternatives, DropRule::AtMostOne)); };
-  EXPECT_EQ(CountDrawsWithFirstRoll(2999, drawOne), 1);
+  EXPECT_EQ(CountDrawsWithRoll(2999, 0, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eGold));
-  EXPECT_EQ(CountDrawsWithFirstRoll(3000, drawOne), 1);
+  EXPECT_EQ(CountDrawsWithRoll(3000, 0, drawOne), 1);
   EXPECT_THAT(kinds, ElementsAre(eExp));
 }
 
-// An entry drops if its own roll, from 0 to 9999, isn't above its weight. So 9999 is certain, and -1 is impossible.
+// An entry drops if its own roll, from 0 to 9999, is below its weight. So 10000 is certain, and 0 is impossible.
 TEST_F(Drops, EachIndependentEntryHasItsOwnRoll) {
   std::vector<EGameObjFoodType> kinds;
-  const std::vector<std::string> independent = {"1;0;10;9999", "1;0;0;9999", "2;5;5;-1", "2;3;5;9999"};
-  const auto drawEach = [&] {
-    kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
+  constexpr int unusedNumbers = 1;  // of those that are drawn for a list
+  const auto drawEach = [&](const std::vector<std::string>& independent, int firstRoll) {
+    return CountDrawsWithRoll(firstRoll, unusedNumbers, [&] {
+      kinds = Kinds(BattleDropObject::CreateDropObjs(independent, DropRule::EachByItsChance));
+    });
   };
-  constexpr int anyRoll = 5;
-  // The first draw isn't used. The others are for the three entries with a count.
-  EXPECT_EQ(CountDrawsWithFirstRoll(anyRoll, drawEach), 1 + 3);
+  // Three of these entries have a count.
+  EXPECT_EQ(drawEach({"1;0;10;10000", "1;0;0;10000", "2;5;5;0", "2;3;5;10000"}, 5), unusedNumbers + 3);
   EXPECT_THAT(kinds, ElementsAre(eGold, eMg));
+  const struct {
+    const char* gold;
+    int roll;
+    bool drops;
+  } cases[] = {
+      {"1;0;10;0", 0, false}, {"1;0;10;3000", 2999, true}, {"1;0;10;3000", 3000, false}, {"1;0;10;10000", 9999, true}};
+  for (const auto& [gold, roll, drops] : cases) {
+    drawEach({gold}, roll);
+    EXPECT_EQ(kinds.size(), drops ? 1u : 0u) << gold << ' ' << roll;
+  }
 }
 
 // If a single entry of a list is damaged, nothing of this list drops, not even its readable entries.
