@@ -114,7 +114,6 @@ class Drawing {
   int CountWaves(const Room& room) const;
   void Check() const;
   void CheckWalls(const Room& room) const;
-  void CheckWaves(const Room& room) const;
 
   const std::function<bool(int)>& exists;
   std::map<char, Letter> letters;
@@ -245,7 +244,6 @@ void Drawing::Check() const {
       if (&other != &room && !areApart) throw Failure(Format("the rooms {0} and {1} overlap", room.label, other.label));
     }
     CheckWalls(room);
-    CheckWaves(room);
   }
   for (int row = 0; row < int(rows.size()); ++row) {
     for (int column = 0; column < int(width); ++column) {
@@ -291,20 +289,6 @@ int Drawing::CountWaves(const Room& room) const {
     for (int column = room.x; column < room.x + room.width; ++column) waves = std::max(waves, WaveCount(column, row));
   }
   return int(waves);
-}
-
-// An empty wave would end the fight, and the waves behind it would never come. Only the first one may be empty: then
-// the second wave comes as soon as the fight begins.
-void Drawing::CheckWaves(const Room& room) const {
-  for (int wave = 2; wave <= CountWaves(room); ++wave) {
-    bool isEmpty = true;
-    for (int row = room.y; row < room.y + room.height; ++row) {
-      for (int column = room.x; column < room.x + room.width; ++column) {
-        if (MonsterTile(column, row, wave) != 0) isEmpty = false;
-      }
-    }
-    if (isEmpty) throw Failure(Format("the room {0} has no monster in wave {1}", room.label, wave));
-  }
 }
 
 // The objects of a room, and a layer for each wave of its monsters.

@@ -2,8 +2,7 @@
 //
 //   # 10000              what a letter stands for: the id of an object
 //   = 10502
-//   a 101106 0 101104    the monster of the first wave, of the second one and so on; 0: none. In a room, only the first
-//                        wave may have no monster at all
+//   a 101106 0 101104    the monster of the first wave, of the second one and so on; 0: none
 //   p pit1               a monster that is drawn from this pit of the map's theme
 //   w 10600 10200        a floor, and the object on it
 //   grid 0 0 1 2         for the room map on the screen, counted in rooms: column and row of the start, and the size.

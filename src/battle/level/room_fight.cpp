@@ -128,9 +128,8 @@ void CRoomInstance::OnMonsterDead() {
   if (state == ERoomState::ePassed || GetCurRoomMonsterCount() > 0) return;
 
   ShowTutorialAfterWave();
-  CreateNextLayer();
-  // An old rule, kept on purpose: if the next wave has no enemies, the room is won, even if the map has further waves.
-  if (GetCurRoomMonsterCount() == 0) SetRoomState(ERoomState::ePassed);
+  // A wave without enemies is left out. Some are only for teams.
+  do { CreateNextLayer(); } while (state != ERoomState::ePassed && GetCurRoomMonsterCount() == 0);
   if (state != ERoomState::ePassed) return;
 
   // The room is won.

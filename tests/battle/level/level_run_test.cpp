@@ -367,6 +367,23 @@ TEST(LevelRun, AnEmptyFirstWaveIsFollowedByTheNextOne) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);  // those of the second wave
 }
 
+TEST(LevelRun, AWaveThatIsOnlyForTeamsIsLeftOutForASinglePlayer) {
+  LevelRun run([] {
+    std::string text = LevelRun::drawing;
+    const std::string waves = "d 119999 119999\nD 0 119999\n";
+    text.replace(text.find(waves), waves.size(), "d 119999 pit2001 119999\nD 0 0 119999\n");
+    Assets::AddFile(LevelRun::mapA, WriteLevelMap(text));
+  });
+  run.EnterHall();
+  const Ref<CRoomInstance> hall(run.Map().GetCurRoomInstance());
+  ASSERT_THAT(hall->GetCurRoomMonsters(), SizeIs(1));
+  run.Kill(*hall->GetCurRoomMonsters()[0]);
+  ASSERT_TRUE(run.StepUntil([&] { return hall->CurLayer > 1; }));
+  EXPECT_EQ(hall->RoomState(), ERoomState::eFight);
+  EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);  // those of the third wave
+  ClearHall(run);
+}
+
 // The tables of the server may be older than the map, and lack its boss, or have a normal monster in his place.
 TEST(LevelRun, ThePortalAlsoOpensInALairWithoutItsBoss) {
   for (const int replacement : {nothing, dummy}) {

@@ -167,7 +167,6 @@ TEST(MapFile, RefusesDrawingsThatCannotBePlayed) {
                {"  #.....#", "  #..d..#", "a monster stands in no room: column 5, row 10"},
                {"D 0 119999", "D 0 119998", "nothing has the id 119998"},
                {"room boss", "room boss_lair", "the label boss_lair contains _"},
-               {"d 119999 119999\nD 0 119999", "d 119999\nD 0 0 119999", "the room hall has no monster in wave 2"},
                {"I 150999", "I 10200 150999", "I stands for an object and something else"}};
   const auto exists = [](int id) { return id != unknown; };
   for (const auto& [part, changed, error] : cases) {
