@@ -32,10 +32,18 @@ static int ThemedID(int id, int theme) {
   return id;
 }
 
+// Whether the name of a layer contains this one. The layer "monster10" doesn't contain "monster1".
+static bool HasName(const RoomLayerInfo& layer, const std::string& name) {
+  const auto isDigit = [](char sign) { return sign >= '0' && sign <= '9'; };
+  const std::size_t begin = layer.LayerName.find(name), end = begin + name.size();
+  if (begin == name.npos) return false;
+  const bool isOtherNumber = end < layer.LayerName.size() && isDigit(name.back()) && isDigit(layer.LayerName[end]);
+  return !isOtherNumber;
+}
+
 bool CRoomInstance::CreateOneLayerMap(const std::string& sName) {
   const auto& layers = RoomTmxInfo->roomLayerInfos;
-  const auto layer =
-      std::ranges::find_if(layers, [&](const auto& info) { return info.LayerName.find(sName) != sName.npos; });
+  const auto layer = std::ranges::find_if(layers, [&](const auto& info) { return HasName(info, sName); });
   if (layer == layers.end()) {
     Diagnostic::Error("CreateRoomBase failed for no layer named {0}", sName);
     return false;

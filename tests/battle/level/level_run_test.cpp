@@ -367,6 +367,19 @@ TEST(LevelRun, AnEmptyFirstWaveIsFollowedByTheNextOne) {
   EXPECT_EQ(hall->GetCurRoomMonsterCount(), 2);  // those of the second wave
 }
 
+// A map file may have its waves in any order.
+TEST(LevelRun, TheFirstWaveComesAlsoIfTheTenthIsBeforeItInTheFile) {
+  LevelRun run([] {
+    std::string text = *Assets::ReadBytes(LevelRun::mapA);
+    const std::string first = "\"monster1\"", second = "\"monster2\"";
+    text.replace(text.find(first), first.size(), "\"monster10\"");
+    text.replace(text.find(second), second.size(), first);
+    Assets::AddFile(LevelRun::mapA, text);
+  });
+  run.EnterHall();
+  EXPECT_EQ(run.Map().GetCurRoomInstance()->GetCurRoomMonsterCount(), 2);  // the other layer has one monster
+}
+
 TEST(LevelRun, AWaveThatIsOnlyForTeamsIsLeftOutForASinglePlayer) {
   LevelRun run([] {
     std::string text = LevelRun::drawing;
