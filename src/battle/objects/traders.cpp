@@ -52,8 +52,8 @@ void RoomMerchant::OnOfferChosen() {
 
 // --- booths
 
-// How many booths there are, from a cell with entries such as "0;3;10000": players, booths, weight out of 10,000. An
-// entry counts for all parties, except for those with this number of players. So 0 excludes nobody.
+// How many booths there are, from a cell with entries such as "2;3;10000": players, booths, weight out of 10,000. Only
+// the entries for this party count. If there are none, all do.
 static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
   if (!row) {
     Diagnostic::Error("RandomBoothCount error ! good_goods == null");
@@ -64,13 +64,12 @@ static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
     return 0;
   }
   struct Choice {
-    int booths, weight;
+    int players, booths, weight;
   };
   std::vector<Choice> choices;
-  for (const auto& fields : CellEntries(row->sArgs, 3, 3)) {
-    const int excludedPlayers = fields[0];
-    if (excludedPlayers != players) choices.push_back({.booths = fields[1], .weight = fields[2]});
-  }
+  for (const auto& fields : CellEntries(row->sArgs, 3, 3)) choices.push_back({fields[0], fields[1], fields[2]});
+  const auto isForOthers = [&](const Choice& choice) { return choice.players != players; };
+  if (!std::ranges::all_of(choices, isForOthers)) std::erase_if(choices, isForOthers);
   const Choice* const choice = ChooseByWeight(choices, &Choice::weight, RandomMgr::Get().Range(0, 10000));
   constexpr int maxBooths = 20;  // more would not fit into any room
   return choice ? std::min(choice->booths, maxBooths) : 1;

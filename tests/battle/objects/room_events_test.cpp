@@ -14,6 +14,7 @@
 #include "battle/world/battle_data.h"
 #include "battle/world/random_mgr.h"
 #include "config/tables/events.h"
+#include "config/tables/goods.h"
 #include "proto/frame_sync.h"
 #include "proto/npc.h"
 #include "shell/events/hud.h"
@@ -214,14 +215,17 @@ TEST_F(RoomEvents, TheItemOnTheLeftmostBoothIsAlsoSoldForAnAd) {
   }
 }
 
-// The table has "0;3;10000": three booths for each party, unless it has 0 players.
-TEST_F(RoomEvents, APartyOfAnySizeFindsThreeBooths) {
-  for (int64_t players = 1; players <= 4; ++players) {
-    SCOPED_TRACE(players);
+// An entry of the table is players;booths;weight. For a party without an entry, all count. Here, the first one then has
+// the whole chance.
+TEST_F(RoomEvents, ThePartyDecidesHowManyBoothsThereAre) {
+  auto& row = const_cast<TGoods_Goods&>(*CDTMgr::Instance().DT_Goods_Goods.GetItemByID(saleBooths));
+  row.sArgs = "0;3;10000|2;4;10000|3;2;10000";
+  for (const int booths : {3, 4, 2, 3}) {
     const auto sale = Put(saleBooths);
-    EXPECT_THAT(WaitForDrops(), SizeIs(3));
+    EXPECT_THAT(WaitForDrops(), SizeIs(booths));
     sale->DisposeAll();
-    run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity)->PlayerUinID = LevelRun::uin + players;
+    const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
+    mate->PlayerUinID = LevelRun::uin + int64_t(run.World().GetPlayers().size());
   }
 }
 
