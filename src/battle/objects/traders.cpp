@@ -75,13 +75,12 @@ static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
   return choice ? std::min(choice->booths, maxBooths) : 1;
 }
 
-// From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -3, 2, -5:
-// from the fourth booth on, there are gaps on one side. This is an old rule, kept on purpose.
+// From the middle to both sides. Even counts give -0.5, 0.5, -1.5, 1.5 and so on. Odd ones give 0, -1, 1, -2, 2.
 static std::vector<FP> BoothPlaces(int count) {
   std::vector<FP> places;
   for (int i = 0; i < count; ++i) {
     if (count % 2 != 0) {
-      places.push_back(i % 2 == 0 ? i / 2 : -i);
+      places.push_back(i % 2 == 0 ? i / 2 : -(i + 1) / 2);
     } else {
       places.push_back(i % 2 != 0 ? FP(i) / 2 : FP(-i) / 2 - 0.5_fp);
     }

@@ -229,6 +229,22 @@ TEST_F(RoomEvents, ThePartyDecidesHowManyBoothsThereAre) {
   }
 }
 
+TEST_F(RoomEvents, BoothsStandAtEqualDistancesAroundTheMiddle) {
+  constexpr FP distance = 2.5_fp;  // m
+  auto& row = const_cast<TGoods_Goods&>(*CDTMgr::Instance().DT_Goods_Goods.GetItemByID(saleBooths));
+  const std::pair<const char*, int> cases[] = {{"1;4;10000", 4}, {"1;5;10000", 5}, {"1;7;10000", 7}};
+  for (const auto& [cell, booths] : cases) {
+    row.sArgs = cell;
+    const auto sale = run.World().CreateEntityByTypeID(saleBooths, ETypeEntity::Goods, middle, Rotation::identity);
+    std::vector<FP> places, expected;
+    for (const auto* const booth : run.World().GetEntities<SalesBooth>(ObjectIds::booth))
+      places.push_back(booth->Position().x);
+    for (int i = 0; i < booths; ++i) expected.push_back(middle.x + (FP(i) - FP(booths - 1) / 2) * distance);
+    EXPECT_THAT(places, testing::UnorderedElementsAreArray(expected));
+    sale->DisposeAll();
+  }
+}
+
 // When the hero presses his button at the object behind the booths, the player sees a text, the tips.
 TEST_F(RoomEvents, TipsAreHiddenWhenTheHeroLeavesPastTheGoods) {
   const auto sale = Put(saleBooths);
