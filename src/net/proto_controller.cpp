@@ -346,7 +346,12 @@ void ProtoController::WaitForEntry(TrackedRequest& entry, double seconds, double
 // Refreshes the owners of all requests that have become overdue, each owner once.
 void ProtoController::RefreshOverdue() {
   const auto isLate = [](const Ref<TrackedRequest>& request) {
-    return request->waitedSeconds > overdueAfter && !request->isRedundant && !IsAccountRequest(request->id);
+    // Each refresh of its owner begins waitedSeconds anew. Without this limit, a request could end before it is
+    // overdue, and then no list would tell what has become of it.
+    constexpr double longestWait = 60;  // s
+    const bool isForgotten = request->sentSecondsAgo > longestWait && !request->isOverdue;
+    return (request->waitedSeconds > overdueAfter || isForgotten) && !request->isRedundant &&
+           !IsAccountRequest(request->id);
   };
   while (true) {
     const auto late = std::ranges::find_if(pending, isLate);

@@ -1,6 +1,6 @@
 // Features send requests at random to a server that replies late, refuses, sends damaged replies, forgets some, and
-// closes the connection. In the end, each request must have ended exactly once. There is no real connection and no real
-// time, so 20 minutes take a moment. To try many seeds:
+// closes the connection. In the end, each request must have ended exactly once, and the features must know what the
+// server has done. There is no real connection and no real time, so 20 minutes take a moment. To try many seeds:
 //   SEEDS=1-5000 build/debug/tests/test_net --gtest_filter=RequestsToAForgetfulServer.*
 #include <gmock/gmock.h>
 
@@ -26,6 +26,8 @@ namespace {
 // Each feature has a list, which Refresh() requests, and a request that changes something in it.
 struct Feature : Object {
   virtual void RequestChange() = 0;
+  // True if a change got no reply, and no list is to come that tells whether the server has made it.
+  virtual bool IsLeftInDoubt() const { return false; }
   // Sends a request, and expects one call of `onReply` for it.
   template <class Request, class Owner, class Reply>
   void Send(E_MSG_ID id, Owner* owner, void (Owner::*onReply)(const Request&, const Ref<Reply>&)) {
@@ -47,8 +49,23 @@ struct FeatureOf : Feature {
     if (!skipsRefresh) Send(listId, this, &FeatureOf::OnList);
   }
   void RequestChange() override { Send(changeId, this, &FeatureOf::OnChanged); }
-  void OnList(const ListRequest& request, const Ref<List>&) { End(request); }
-  void OnChanged(const Request& request, const Ref<Reply>&) { End(request); }
+  void OnList(const ListRequest& request, const Ref<List>& list) {
+    End(request);
+    hasList = bool(list);
+    if (hasList) isChangeLost = false;
+  }
+  void OnChanged(const Request& request, const Ref<Reply>& reply) {
+    End(request);
+    isChangeLost |= !reply;
+  }
+  bool IsLeftInDoubt() const override {
+    const auto isForList = [](const Ref<TarsStruct>& request) {
+      return bool(dynamic_cast<ListRequest*>(request.Get()));
+    };
+    return isChangeLost && hasList && !skipsRefresh && std::ranges::none_of(unended, isForList);
+  }
+  bool isChangeLost = false;  // a change got no reply since the last list
+  bool hasList = true;        // false: the last one failed. It is requested again when needed
 };
 using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
                         TMsgReqDelMail, TMsgResDelMail>;
@@ -121,6 +138,7 @@ class ForgetfulRun : EngineRun {
     for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
   }
 
+  int SecondsInDoubt() const { return secondsInDoubt; }
   void ExpectThatAllHaveEnded() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
     bool hasTurn = false;
@@ -172,6 +190,7 @@ class ForgetfulRun : EngineRun {
     while (!pendingReplies.empty() && pendingReplies.begin()->first <= now) ReplyToFirst(pendingReplies);
     constexpr double silentSeconds = 0;  // the server always replies to something
     ProtoController::AdvanceTimeouts(1, silentSeconds);
+    secondsInDoubt += player->isInGame && std::ranges::any_of(features, &Feature::IsLeftInDoubt);
     entrySeconds = ProtoController::IsGettingIn() ? entrySeconds + 1 : 0;
     if (entrySeconds >= maxEntrySeconds) LoseConnection();
     if (!player->isInGame && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
@@ -217,6 +236,7 @@ class ForgetfulRun : EngineRun {
   int entrySeconds = 0;                        // s, for which an entry has been pending
   static constexpr int maxEntrySeconds = 600;  // s; then the client connects again, as in QVNetwork::CheckConnection()
   int maxReplySeconds = 0;                     // s, until the server replies
+  int secondsInDoubt = 0;                      // for which a feature was IsLeftInDoubt()
   bool isTurnQueued = false;                   // an exclusive turn is queued
   bool isReliable = false;                     // true: the server makes no more mistakes
   std::optional<E_MSG_ID> unansweredId;        // the server never replies to this id
@@ -224,17 +244,25 @@ class ForgetfulRun : EngineRun {
   bool hasRequestedEntry = false;
 };
 
-}  // namespace
-
-TEST(RequestsToAForgetfulServer, EndExactlyOnce) {
+void PlayRuns(const std::function<void(ForgetfulRun&)>& check) {
   unsigned first = 1, last = 200;
   const char* const range = std::getenv("SEEDS");  // "1-5000", or a single one
   if (range && std::sscanf(range, "%u-%u", &first, &last) == 1) last = first;
-  for (unsigned seed = first; seed <= last; ++seed) {
+  for (unsigned seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     ForgetfulRun run(seed);
     run.Play();
-    run.ExpectThatAllHaveEnded();
-    if (HasFailure()) break;
+    check(run);
   }
+}
+
+}  // namespace
+
+TEST(RequestsToAForgetfulServer, EndExactlyOnce) {
+  PlayRuns([](ForgetfulRun& run) { run.ExpectThatAllHaveEnded(); });
+}
+
+// Otherwise the bag, for example, would wait for this list until the next login.
+TEST(RequestsToAForgetfulServer, AreFollowedByAListIfTheyGetNoReply) {
+  PlayRuns([](const ForgetfulRun& run) { EXPECT_EQ(run.SecondsInDoubt(), 0); });
 }
