@@ -121,7 +121,7 @@ struct RacerTree : MonsterTree {  // old name: AIBehaviorTree_101407
 
 struct ShootAndRunTree : MonsterTree {
   BehaviorNode RunUpToTarget() {
-    // An old rule, kept on purpose: a time between these is drawn, but it doesn't limit the run.
+    // These times don't limit the run: it ends when the monster is beside its target.
     constexpr int minMs = 500, maxMs = 1500;
     return Sequence({Leaf<ChaseUntilBesideTarget>(minMs, maxMs), PauseMs(200, 400)});
   }
@@ -161,7 +161,7 @@ struct FencerTree : MonsterTree {  // old name: AIBehaviorTree_103101
                                           PauseMs(300), RunStraightMs(1800, 2500)}},
                      Sequence({PauseMs(300, 600), WanderStraightMs(800, 1000)})});
   }
-  bool LandAndCheckTarget() const {  // an old rule, kept on purpose: it also puts the monster on the ground
+  bool LandAndCheckTarget() const {
     const TSVector position = Entity->Position();
     Entity->SetPosition({position.x, 0, position.z});
     return IsAwayFromTarget();

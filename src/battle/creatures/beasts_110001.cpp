@@ -79,8 +79,7 @@ struct BumperTree : MonsterTree {  // old name: AIBehaviorTree_110001
 struct SplitOffTree : MonsterTree {
   // Fails if no boss has split the monster off, or if the monster has jumped before.
   BehaviorNode JumpOutOfBoss() {
-    // An old rule, kept on purpose: the monster takes this weapon for the jump, but doesn't fire it.
-    constexpr int jumpWeapon = 12000101;
+    constexpr int jumpWeapon = 12000101;  // the monster doesn't fire it
     return ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}};
   }
   BehaviorNode TurnAndAttack() { return Attack({TurnToTarget(), ShootAhead()}); }

@@ -126,8 +126,7 @@ struct FirebrandTree : MonsterTree {  // old name: AIBehaviorTree_120003
   }
   // Fails if no boss has split the monster off, or if the monster has jumped before.
   BehaviorNode JumpOutOfBoss() {
-    // An old rule, kept on purpose: the monster takes this weapon for the jump, but doesn't fire it.
-    constexpr int jumpWeapon = timidJumperLanding;
+    constexpr int jumpWeapon = timidJumperLanding;  // the monster doesn't fire it
     return ConditionalSequence{{JustSplitOff()}, {EquipWeapon(jumpWeapon), JumpOut(), EquipRowWeapon()}};
   }
   BehaviorNode WaitForHeroAndRunAtHim() {

@@ -117,8 +117,7 @@ struct ComeNearAnd : MonsterRoutine {
       : MonsterRoutine(entity), actions(actions), walk(Make<WalkUpToTarget>(entity, entity.GetAttackRange())) {}
   Routine Run() override {
     const Weak<::Entity> hero(worldMgr->FindTargetThroughWalls(*Entity, Entity->GetScoutRange()));
-    // An old rule, kept on purpose: if this hero leaves the battle, the monster only notices it 10 s later. Then it
-    // attacks while it walks on.
+    // If this hero leaves the battle, the monster only notices it 10 s later. Then it attacks while it walks on.
     while (hero && walk->Tick(LogicFrameDeltaFP) != EAIBehaviorState::SUCCESS) co_await NextFrame();
     for (int turn = 0; turn < actions.turns; ++turn) {
       co_await NextFrame();

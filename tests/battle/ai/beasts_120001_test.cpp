@@ -345,8 +345,8 @@ TEST_F(Beasts120001Test, APhantomIsInvisibleDuringItsDash) {
   EXPECT_TRUE(Hall().IsFree(monster->Position()));
 }
 
-// Cells are counted from 0, and include the walls. An old rule, kept on purpose: the way may come a cell nearer to the
-// right and to the lower wall than to the others.
+// Cells are counted from 0, and include the walls. So the way may come a cell nearer to the right and to the lower wall
+// than to the others.
 TEST_F(Beasts120001Test, TheWayOfADashStaysInTheInnerPartOfTheRoom) {
   const auto monster = Add(phantom);
   constexpr int margin = 3;

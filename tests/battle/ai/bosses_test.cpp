@@ -805,8 +805,7 @@ TEST_F(BossesTest, TheWallHurtsAHeroWhoStandsAtTheEdgeOfTheRoom) {
 TEST_F(BossesTest, ShocksRunOutwardFromWhereTheBossLands) {
   constexpr int leap = 15001005, shocks = 15001005;
   const auto boss = AddBossWith(leap);
-  // The first shock hurts within 4 m, and the second one from 4 to 8 m. An old rule, kept on purpose: none hurts at
-  // exactly 4 m.
+  // The first shock hurts within 4 m, and the second one from 4 to 8 m, but none at exactly 4 m.
   const auto near = HurtByShocks(*boss, shocks, 2), far = HurtByShocks(*boss, shocks, 6);
   ASSERT_THAT(near, SizeIs(1));
   ASSERT_THAT(far, SizeIs(1));
@@ -835,7 +834,7 @@ TEST_F(BossesTest, CalledMonstersAppearInTheCornersOfTheRoom) {
     EXPECT_LT(places[guest].DistanceTo(corner), 1.5_fp) << guest;  // some corners have a rock
   }
   HealAndStep(2);
-  // An old rule, kept on purpose: one of the four monsters leaves the room at once.
+  // One of the four monsters leaves the room at once.
   for (const auto& guest : SummonedBy(*boss)) EXPECT_NE(guest->IDType, leavesAtOnce);
 }
 

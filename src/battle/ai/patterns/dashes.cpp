@@ -245,7 +245,7 @@ static TSVector ClipToInnerRoom(const CRoomInstance& room, TSVector from, TSVect
     const int edge = nearestEdge(end.x, right);
     x = edge;
     y = start.y + shareOfWay(start.x, edge, end.x) * (end.y - start.y);
-    // An old rule, kept on purpose: if Clamp() changes y below, x changes by as much.
+    // If Clamp() changes y below, x changes by as much.
     const bool isInCorner = y <= edgeMarginCells || y >= bottom;
     if (isInCorner) x += nearestEdge(y.Floor(), bottom) - y;
   } else if (isOutside(end.y, bottom)) {

@@ -129,6 +129,6 @@ using AIBehavior_move15000202 = FireAndWaitForBullet;  // old name
 // s that a bullet lives. If it has no row: 0, and an error in the log.
 FP BulletLifetime(int bulletID);
 
-// The direction at a right angle to a way along the ground, of length 1. Of the two directions, the one towards +x. In
-// the game: GetVerticalDir.
+// The direction at a right angle to a way along the ground, of length 1. Of the two directions, the one towards +x. Old
+// name: GetVerticalDir.
 TSVector DirectionAcross(TSVector way);
