@@ -41,7 +41,6 @@ void CMapMgr::ShowTutorialInRoom(const CRoomInstance& room) const {
     // would still wait for that one.
     const bool isFight = room.RoomState() == ERoomState::eFight;
     ShowGuide(EGuide_Aattack, showButton, isFight);
-    ShowGuide(EGuide_Aattack, showButton);  // an old rule, kept on purpose: has no effect, since the step has begun
   }
   if (name == lastRoom) {
     constexpr bool forceUpdate = true;

@@ -334,14 +334,10 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   run.Step(3.3s);
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_ControlJoyStick, 2)));  // the stick
   enter(inFightRoom);
-  // An old rule, kept on purpose: the step is reported twice. It is forced only once, since the battle waits for the
-  // player at each forced step.
-  std::vector<bool> forced;
-  for (const auto& event : run.Take<LMEvent_BattleGuideStep>()) {
-    EXPECT_EQ(std::pair(event.guideStep, event.curSubStep), std::pair(EGuide_Aattack, 1));
-    forced.push_back(event.forceToUpdate);
-  }
-  EXPECT_THAT(forced, ElementsAre(true, false));
+  const auto steps = run.Take<LMEvent_BattleGuideStep>();
+  ASSERT_THAT(steps, SizeIs(1));  // the battle waits for the player at each forced step
+  EXPECT_EQ(std::pair(steps[0].guideStep, steps[0].curSubStep), std::pair(EGuide_Aattack, 1));
+  EXPECT_TRUE(steps[0].forceToUpdate);
   killWave();
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Skill, 1)));
   killWave();
