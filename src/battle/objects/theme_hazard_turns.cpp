@@ -85,13 +85,12 @@ void ScatteredHazardTurns::ScatterHazards() {
   for (int i = 0; i < hazardCount; ++i) {
     int block = 0;
     if (i >= evenlySpread) {
-      block = RandomMgr::Get().Range(0, blockCount - 1);  // an old rule, kept on purpose: never the last block
+      block = RandomMgr::Get().Range(0, blockCount);
     } else if (hasForEachBlock) {
       block = i % blockCount;
     } else {
-      const int quarter = i / (hazardCount / 4), blocksOfQuarter = blockCount / 4;
-      const int firstBlock = quarter * blocksOfQuarter;
-      block = RandomMgr::Get().Range(firstBlock, firstBlock + blocksOfQuarter);
+      const int quarter = i / (hazardCount / 4);
+      block = RandomMgr::Get().Range(quarter * blockCount / 4, (quarter + 1) * blockCount / 4);
     }
     const Vector2Int cell = blocks[std::size_t(block)].DrawFreeCell(roomGrid);
     hazards[std::size_t(i)]->SetPosition(CMapMgr::GetWorldPosition(cell.x + room->StartX(), cell.y + room->StartY()));
@@ -147,7 +146,7 @@ bool RoomHazards::IsAllowToCreateMechanism(ERoomType room, int theme) {
 
 Ref<RoomHazards> RoomHazards::CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme) {
   if (!room || !IsAllowToCreateMechanism(room->RoomType(), theme)) return nullptr;
-  return Make<RoomHazards>(room);
+  return Make<RoomHazards>(room, HazardTheme(theme));
 }
 
 RoomHazards::RoomHazards(Ref<CRoomInstance> room, HazardTheme theme) : room(std::move(room)), theme(theme) {}

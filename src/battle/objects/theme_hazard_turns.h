@@ -75,14 +75,13 @@ class RoomHazards : public Object {
  public:
   // Whether rooms of this type have hazards in a theme. The themes with hazards are the values of HazardTheme.
   static bool IsAllowToCreateMechanism(ERoomType room, int theme);
-  explicit RoomHazards(Ref<CRoomInstance> room, HazardTheme theme = HazardTheme::EHill);
+  RoomHazards(Ref<CRoomInstance> room, HazardTheme theme);
   void FrameTick();
   void OnDispose();
   const MechanismList& Mechanisms() const { return turns->hazards; }  // after the first tick
 
   // --- nothing here calls these
-  // Null: rooms of this type have no hazards in this theme. An old rule, kept on purpose: the hazards are always
-  // spikes, whatever the theme is.
+  // Null: rooms of this type have no hazards in this theme.
   static Ref<RoomHazards> CreateMechanismRoomMgr(const Ref<CRoomInstance>& room, int theme);
 
  private:

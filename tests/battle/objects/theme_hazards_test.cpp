@@ -28,7 +28,7 @@ struct ThemeHazards : ArenaTest {
   void RemoveHazards() { System().OnEnterNewMap(); }
   const MechanismList& Put(HazardTheme theme) {
     constexpr int anyKey = 1;
-    const auto hazards = System().m_MechanismRoomDic[anyKey] = Make<RoomHazards>(hall, theme);
+    const auto hazards = System().m_MechanismRoomDic[anyKey] = RoomHazards::CreateMechanismRoomMgr(hall, int(theme));
     run.Step(2);  // creates them, and begins their first turn
     PlaceHero(middle);
     run.Step();  // switches them on, since a hero is near
@@ -86,6 +86,18 @@ TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
   EXPECT_EQ(places(), firstPlaces);
   ASSERT_TRUE(run.StepUntil([&] { return places() != firstPlaces; }, 6s));
   expectOneStrike();
+}
+
+TEST_F(ThemeHazards, SpikesComeOutInAllPartsOfTheRoom) {
+  std::set<std::pair<int, int>> parts;  // columns and rows of blocks with 3 x 3 cells
+  for (int attempt = 0; attempt < 40; ++attempt) {
+    for (const auto& spike : Put(HazardTheme::EHill)) {
+      const Vector2Int cell = hall->GetRoomXY(spike->Position());
+      parts.insert({cell.x / 3, cell.y / 3});
+    }
+    RemoveHazards();
+  }
+  EXPECT_THAT(parts, SizeIs(9));
 }
 
 TEST_F(ThemeHazards, HazardsAreOffWhileNobodyIsNear) {
