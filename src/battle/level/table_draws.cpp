@@ -71,7 +71,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   for (const auto& fields : CellEntries(monsters, 2, 2)) {  // such as "101101;60|101102;40": monster, weight of 100
     const int monster = fields[0], weight = fields[1];
     sum += weight;
-    if (sum >= roll) return monster;  // with >=, the first one comes a little more often than its weight tells
+    if (sum >= roll) return monster;  // not >: three monsters with 33 % must never leave a boss's lair empty
   }
   return 0;
 }

@@ -22,7 +22,7 @@ const std::vector<std::string> full = {"#####", "#####", "#####", "#####", "####
 Vector2Int MapCell(int x, int y) { return corner + Vector2Int{x, y}; }
 
 // A cell's place is its middle, but a room begins at the place of its first cell, and ends 1 m behind that of the last
-// one. All this is an old rule, kept on purpose: all devices have to find the same cells.
+// one. All devices have to find the same cells.
 TEST(RoomCells, APlaceHasANearestCell) {
   const auto room = DrawRoom(open);
   const struct {

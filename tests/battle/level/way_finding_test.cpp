@@ -39,7 +39,7 @@ TEST(WayFinding, GoesAroundObstacles) {
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {3, 1}), "");  // the goal is an obstacle
   EXPECT_EQ(PathAsArrows(finding, {1, 1}, {8, 2}), "");  // beyond the far edge
   EXPECT_EQ(PathAsArrows(finding, {6, 1}, {6, 2}), "v");
-  // An old rule that all devices have to share: a start beyond the far edge counts as the cell (5, 0).
+  // A start beyond the far edge counts as the cell (5, 0). All devices have to find the same way.
   EXPECT_THAT(finding.FindingPath(At(8, 6), At(4, 1)), ElementsAre(Vector2Int{5, 1}, Vector2Int{4, 1}));
 }
 

@@ -114,7 +114,7 @@ struct Boxes : RoomObjects {
   static constexpr Vector2Int inStart{5, 3}, inHall{5, 15}, inLair{5, 26};  // cells of the map
 };
 
-// A piercing ray stays in the box, and hits it in each frame. So a single one is enough: an old rule, kept on purpose.
+// A piercing ray stays in the box, and hits it in each frame. So a single one is enough.
 TEST_F(Boxes, ABoxBreaksOnTheThirdHitAndDropsItsGoodsOnce) {
   for (const int bullet : {shot, ray, piercingRay}) {
     SCOPED_TRACE(bullet);
