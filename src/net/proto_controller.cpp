@@ -221,6 +221,12 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   const int errorCode = request->ErrorCode(*reply);
   const bool isServerBusy = errorCode == E_SVR_RET_TOO_OFTEN || errorCode == E_SVR_RET_LOGIN_OVERLOAD;
+  // A list that a busy server refuses is requested again later. Otherwise the player would have no heroes, for example,
+  // until his next login.
+  if (isServerBusy && request->isRefresh && !IsAccountRequest(id)) {
+    HandleUnreadableReply(request);
+    return true;
+  }
   if (isServerBusy && request->repetitions > 0 && IsAccountRequest(id)) {  // but may still work on the first request
     --request->repetitions;
     if (IsLogin(id)) request->CallOwner(reply);  // the player reads why, and may press again

@@ -43,7 +43,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
   // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
-  // after the player's next login. While the server is slow, the 15 s become up to 60 s.
+  // after the player's next login. While the server is slow, the 15 s become up to 60 s. If a busy server refuses a
+  // request of a Refresh(), this counts as no reply.
   //
   // The requests of IsGettingIn() are never overdue, and end with their reply or their connection. But after 120 s,
   // E_MSG_ID_RES_DOWNLOAD ends, and `onReply` of a login gets a null reply, and later perhaps the real one.
@@ -137,9 +138,10 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
     bool isOverdue = false;
-    bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
-    bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
-    int repetitions = 0;        // how often it was sent again, or replaced a login, less the refusals by a busy server
+    // Its reply couldn't be decoded, or was the refusal of a list by a busy server. So it becomes overdue.
+    bool isUnreadable = false;
+    bool isRedundant = false;  // an older request for the same list got the reply: nothing waits for another
+    int repetitions = 0;       // how often it was sent again, or replaced a login, less the refusals by a busy server
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {

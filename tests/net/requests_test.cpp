@@ -13,6 +13,7 @@
 #include "net/qv_network.h"
 #include "net/session.h"
 #include "proto/bag.h"
+#include "proto/enums.h"
 #include "proto/mail.h"
 #include "proto/role.h"
 #include "proto/weapon.h"
@@ -201,17 +202,18 @@ class ForgetfulRun : EngineRun {
     const E_MSG_ID id = queue.extract(queue.begin()).mapped();
     const bool isDamaged = !isReliable && RandomBelow(20) == 0,
                isRefused = !isReliable && id != E_MSG_ID_ENTER_GAME && RandomBelow(20) == 0;
-    ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(isRefused));
+    const int errorCode = !isRefused ? 0 : RandomBelow(2) ? E_SVR_RET_FAILED : E_SVR_RET_TOO_OFTEN;
+    ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(errorCode));
   }
 
   template <class Reply>
-  static Ref<TarsStruct> MakeReply(bool isRefused) {
+  static Ref<TarsStruct> MakeReply(int errorCode) {
     const auto reply = Make<Reply>();
-    reply->iRet = isRefused;
+    reply->iRet = errorCode;
     return reply;
   }
   // Makes a reply to each request of this test.
-  const std::map<E_MSG_ID, Ref<TarsStruct> (*)(bool isRefused)> replies{
+  const std::map<E_MSG_ID, Ref<TarsStruct> (*)(int errorCode)> replies{
       {E_MSG_ID_HELLO, MakeReply<TMsgResHello>},
       {E_MSG_ID_ENTER_GAME, MakeReply<TMsgResEnterGame>},
       {E_MSG_ID_GET_MAIL_LIST, MakeReply<TMsgResGetMailList>},

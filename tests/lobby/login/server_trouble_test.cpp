@@ -5,6 +5,8 @@
 #include "app/lobby/battles.h"
 #include "app/lobby/sign_in.h"
 #include "app/lobby/team.h"
+#include "lobby/achievement/achievement_module.h"
+#include "lobby/heroes/role_editing_module.h"
 #include "lobby/login/login_test.h"
 #include "lobby/team/battle_module.h"
 #include "proto/enums.h"
@@ -149,6 +151,20 @@ TEST_F(ServerTrouble, The22MinutesBeginWithTheFirstReplyOfAServerThatHasHung) {
   server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
   EXPECT_EQ(CountConnections([&] { PlayFor(1310); }), 0);
   EXPECT_EQ(CountConnections([&] { PlayFor(40); }), 1);  // the first reply is that to the next hello
+}
+
+// --- in the game, it refuses lists because it is busy
+
+TEST_F(ServerTrouble, ThePlayerHasHisHeroesAndHisMuseumSoonAfterARefusal) {
+  server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_LOGIN_OVERLOAD);
+  server.RefuseNext(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  LogIn();
+  const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
+  const auto& museum = Achievement_Module::GetModule().GetModuleData().totalAchiList;
+  EXPECT_TRUE(heroes.empty() && museum.empty());
+  RunSeconds(15);
+  EXPECT_FALSE(heroes.empty());
+  EXPECT_FALSE(museum.empty());
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
