@@ -403,7 +403,8 @@ void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResRe
   if (!reply) return;  // Refresh() asks again after the next login
   if (reply->iRet != 0) {
     ProtoErrorTip::ShowTips(reply->iRet);
-    return SetRoom(nullptr);
+    if (IsNoRoom(reply->iRet)) SetRoom(nullptr);  // after other errors, he is still in it
+    return;
   }
   if (!reply->stMatchRoomInfo) return SetRoom(nullptr);
   if (LeaveAgainIfPlaying(*reply->stMatchRoomInfo) || IsLeaving(*reply->stMatchRoomInfo)) return;

@@ -859,6 +859,18 @@ TEST_F(TeamTest, DoesNotReopenARoomThatThePlayerIsLeaving) {
   }
 }
 
+// After a lost connection, the client enters the player's room again. The server keeps him there, even if it refuses.
+TEST_F(TeamTest, KeepsTheRoomUnlessTheServerSaysThatItIsGone) {
+  CreateRoom();
+  for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_PVP_SYS_ERR, E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST}) {
+    SCOPED_TRACE(errorCode);
+    server.RefuseNext(E_MSG_ID_PVP_MATCH_READD_TEMP_TEAM, errorCode);
+    Rooms().Refresh();  // as after each login
+    RunSeconds(1);
+    EXPECT_EQ(Rooms().IsInTeam(), errorCode != E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST);
+  }
+}
+
 TEST_F(TeamTest, CreatesNoRoomForAPlayerWhoHasJoinedAFriend) {
   const auto friendsRoom = CreateTeamRoom(server, ming);
   App_Panel::Instance().ShowWindow(WindowID_TeamUp);
