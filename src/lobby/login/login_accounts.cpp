@@ -23,6 +23,7 @@ void LoginAccounts::ClearData() {
   _ZoneListInfoRsp = nullptr;
   Login_Module::ZoneId = 0;
   verifiedUin = 0;
+  newAccounts.clear();
 }
 
 // The number of places in the store that may hold an account. If the stored number is damaged, all places count, so

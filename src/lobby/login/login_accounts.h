@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,7 +13,7 @@
 
 struct LoginAccountInfo {
   bool isPhone = false;
-  int zoneID = 0;              // where the player plays, as the server has told it; 0: not yet
+  int zoneID = 0;              // where the player plays; 0: the server hasn't told it yet, or he is new
   int64_t nLastLoginTime = 0;  // Unix seconds
   std::string sAccount, sPassword;
 };
@@ -32,6 +33,8 @@ class LoginAccounts : public Module<LoginAccounts> {
 
   Ref<TMsgResQueryZoneList> _ZoneListInfoRsp;  // null until the server has sent it
   int64_t verifiedUin = 0;  // the player who has proved his real name since the client was started; 0: none
+  // The names of accounts that haven't played in any zone yet, as their registration or the server's list has shown.
+  std::set<std::string> newAccounts;
 
   // --- nothing here calls these
   const LoginAccountInfo* FindLastGuestAccount() const;  // the last used account whose name is no phone number

@@ -219,6 +219,7 @@ void Login_Module::ParsePlatRegistRsp(const Ref<TMsgResRegistry>& rsp) {
   data._sPassword = rsp->sPasswd;
   data._isPhoneNumber = false;
   LoginAccounts::GetModule().StoreZone(rsp->sUid, 0);  // that of an older account with this name doesn't count
+  LoginAccounts::GetModule().newAccounts.insert(rsp->sUid);
   AppendAccountInfoBySelf();
   CUIFrame::SendNotification(N::Mode_Login::Plat_Regist_Rsp, rsp);
   FloatTipsManager::Show(CommonText(ECommonText::eText_registSucc));
@@ -305,11 +306,11 @@ void Login_Module::RequestOwnZone() {
 
 void Login_Module::OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp) {
   ParseZoneListRsp(request, rsp);
-  // A new player has no last zone. He plays in the newest one, or in the one that he has entered meanwhile. But if this
-  // device knows his zone, this may be a late reply to the login window, from before the server knew him.
-  const bool hasStoredZone = LoginAccounts::GetModule().GetZone(AccountName()) > 0;
-  const bool isNewPlayer = rsp && rsp->iRet == 0 && rsp->iLastZone < 1 && !hasStoredZone;
-  if (isNewPlayer) OnZoneTold(ZoneId);
+  // A new player has no last zone. But this may also be a late reply to the login window, from before the server knew
+  // him. Then he enters the zone that this device has stored.
+  const bool hasNoZone = rsp && rsp->iRet == 0 && rsp->iLastZone < 1 && toldZone == 0;
+  if (hasNoZone) LoginAccounts::GetModule().newAccounts.insert(AccountName());
+  StoreNewPlayersZone();
   if (!IsWaitingForZone()) return;
   // The login window may have requested the first list only a moment ago.
   const bool cameTooSoon = rsp && rsp->iRet == E_SVR_RET_TOO_OFTEN;
@@ -325,7 +326,16 @@ void Login_Module::OnZoneTold(int zone) {
   const bool isLoggedIn = Uin != 0;  // false: the list is about a login that the player has given up
   if (!isLoggedIn) return;
   toldZone = zone;
+  LoginAccounts::GetModule().newAccounts.erase(AccountName());
   LoginAccounts::GetModule().StoreZone(AccountName(), zone);
+}
+
+// A new player plays in the zone that has let him in. Nothing is stored before that: if the newest zone is full, the
+// server refuses him, and the operator opens the next one.
+void Login_Module::StoreNewPlayersZone() {
+  const bool isNew = LoginAccounts::GetModule().newAccounts.contains(AccountName());
+  const bool isInZone = Login_Control::IsLogined && ZoneId != 0;  // 0: no list has come yet
+  if (isNew && isInZone) OnZoneTold(ZoneId);
 }
 
 // The player's own zone, as the server has told it now or at an earlier login on this device. In any other zone, his
@@ -342,9 +352,12 @@ int Login_Module::GetZoneToEnter() {
 // stored zone may no longer exist, for example after a merger of zones. After two such refusals, the next login leads
 // into the newest zone, if the list still doesn't come. A single one can have another reason: some servers end the
 // token of a login when the player presses the button again. Other errors don't count, not even E_SVR_RET_NO_ZONE_INFO:
-// while a server is in trouble, it may come for any zone.
+// while a server is in trouble, it may come for any zone. E_SVR_RET_ZONE_FULL counts for new players, since
+// version 1.0.6 has stored their zone before they were in.
 void Login_Module::ForgetRefusedZone(int code) {
-  if (!IsSessionError(code) || toldZone != 0) return;
+  const bool isNew = LoginAccounts::GetModule().newAccounts.contains(AccountName());
+  const bool isRefused = IsSessionError(code) || (isNew && code == E_SVR_RET_ZONE_FULL);
+  if (!isRefused || toldZone != 0) return;
   constexpr int maxRefusals = 2;
   if (++zoneRefusals >= maxRefusals) LoginAccounts::GetModule().StoreZone(AccountName(), 0);
 }
@@ -465,6 +478,7 @@ void Login_Module::OnLoginSuccessed() {
     SendZoneListReq();  // the reply to the first request was lost
   }
   Login_Control::IsLogined = true;
+  StoreNewPlayersZone();
   HeartbeatMgr::getInstance()->startHeartbeat();
   RefreshAllFeatures();
   // Claims the reward of an ad that ended without a connection. This waits for the next frame, so that the requests

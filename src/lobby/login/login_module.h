@@ -125,6 +125,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   bool IsWaitingForZone() const { return zoneRoutine && zoneRoutine->IsRunning(); }
   void OnOwnZone(const TMsgReqQueryZoneList& request, const Ref<TMsgResQueryZoneList>& rsp);
   void OnZoneTold(int zone);
+  void StoreNewPlayersZone();
   int GetZoneToEnter();
   void EnterOwnZone();
   void ForgetRefusedZone(int code);

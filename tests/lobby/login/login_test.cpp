@@ -540,6 +540,13 @@ struct TwoZones : LoginTest {
     hand.Press(loginButton);
     RunSeconds(17);  // after 15 s, the client enters the game without the list
   }
+  std::string RegisterNewPlayer() {  // he has no zone yet
+    const std::string name = Format("new_player_{0}", ++newPlayers);
+    Register(name);
+    AccountOf(server, name).zone = 0;
+    return name;
+  }
+  int newPlayers = 0;
   double listSeconds = 0;
   std::multimap<int64_t, std::pair<Weak<LobbyClient>, Ref<TMsgResQueryZoneList>>>
       lists;  // by the time to send them, ns
@@ -591,18 +598,58 @@ TEST_F(TwoZones, LeadIntoTheNewestZoneUntilTheServerHasToldThePlayersOwnOne) {
 }
 
 TEST_F(TwoZones, LeadBackIntoTheZoneInWhichANewPlayerHasBegun) {
+  for (const double seconds : {0.0, 18.0, never}) {  // until the list comes at his first login
+    SCOPED_TRACE(seconds);
+    server.quirks.newestZone = 2;
+    listSeconds = 0;
+    LogOut();
+    const std::string name = RegisterNewPlayer();
+    listSeconds = seconds;
+    LogIn(name);
+    EXPECT_EQ(Login_Module::ZoneId, 2);
+    RunSeconds(5);
+    server.quirks.newestZone = 3;
+    listSeconds = 0;
+    LogOut();
+    listSeconds = never;
+    LogIn(name);
+    EXPECT_EQ(Login_Module::ZoneId, 2);
+  }
+  server.clientErrors.clear();  // requests from the time when the account had no zone
+}
+
+// The server refuses new players, and then the operator opens the next zone.
+TEST_F(TwoZones, LetANewPlayerIntoTheNextOneIfTheNewestOneIsFull) {
   LogOut();
-  Register("player_2");
-  LobbyAccount& account = AccountOf(server, "player_2");
-  account.zone = 0;  // he hasn't played yet
-  LogIn("player_2");
-  EXPECT_EQ(Login_Module::ZoneId, 2);
-  account.zone = 2;
+  const std::string name = RegisterNewPlayer();
+  for (const double seconds : {0.0, never}) {  // until the list comes
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_ZONE_FULL);
+    listSeconds = seconds;
+    LogIn(name);
+    EXPECT_FALSE(Login_Control::IsLogined);
+  }
   server.quirks.newestZone = 3;
+  listSeconds = 0;
+  LogIn(name);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 3);
+  server.clientErrors.clear();  // requests from the time when the account had no zone
+}
+
+// Version 1.0.6 has stored the full zone, and only the server knows that he has never been there.
+TEST_F(TwoZones, LetANewPlayerIntoTheNextOneIfTheDeviceHasStoredAFullOne) {
   LogOut();
-  listSeconds = never;
-  LogIn("player_2");
-  EXPECT_EQ(Login_Module::ZoneId, 2);
+  const std::string name = RegisterNewPlayer();
+  LoginAccounts::GetModule().StoreZone(name, 2);
+  server.quirks.newestZone = 3;
+  for (int refusals = 0; refusals < 2; ++refusals) {
+    server.RefuseNext(E_MSG_ID_ENTER_GAME, E_SVR_RET_ZONE_FULL);
+    LogIn(name);
+    EXPECT_EQ(Login_Module::ZoneId, 2);
+  }
+  LogIn(name);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 3);
   server.clientErrors.clear();  // requests from the time when the account had no zone
 }
 
