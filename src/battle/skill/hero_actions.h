@@ -75,7 +75,8 @@ class PlayEffectAction : public SkillAction {
   Ref<EffectEntity> effect;  // null: not shown now
 };
 
-// The hero's figure plays a clip, until it is over or the hero does something else. The action may end before it.
+// The hero's figure plays a clip, until it or the skill is over, or the hero does something else. The action may end
+// before the clip.
 class PlayModelAction : public SkillAction {
  public:
   explicit PlayModelAction(const QVSkillEditor::SkillAction& record);
