@@ -28,6 +28,7 @@
 #include "lobby/reward/game_over_module.h"
 #include "lobby/team/battle_module.h"
 #include "lobby/team/team_up_module.h"
+#include "lobby/weapon_rack/held_weapons.h"
 #include "platform/clock.h"
 #include "platform/engine/console.h"
 #include "platform/failure.h"
@@ -60,6 +61,7 @@ class Friend : public TeamPlayer {
     tour.Register();
     ReportLine(comes);  // PlayEvening() prepares his account before his next frame
     tour.LogIn();
+    tour.UpgradeSmithy();  // before that, nobody can take a weapon off the rack
     constexpr int64_t minuteNs = 60'000'000'000;
     const auto nowNs = [] { return Clock::Get().MonotonicNs(); };
     const int64_t lastActionNs = nowNs() + minutes * minuteNs;
@@ -140,7 +142,14 @@ class Friend : public TeamPlayer {
     const auto& hero = RoleEditing_Module::GetModule().GetModuleData().currSelectRole;
     RoleEditing_Module::GetModule().SendSelectRoleReq(hero && hero->iRoleID == firstHero ? secondHero : firstHero);
   }
-  void TakeWeapon() { hand.Use(*Node::Find(RandomBelow(2) ? firstRackPlace : secondRackPlace)); }
+  void TakeWeapon() {
+    const std::vector<int>& held = HeldWeapons_Module::GetModule().GetModuleData().held;
+    const std::vector<int> before = held;
+    hand.Use(*Node::Find(RandomBelow(2) ? firstRackPlace : secondRackPlace));
+    constexpr int maxFrames = 120;  // the server needs up to 1 s
+    for (int frames = 0; held == before && frames < maxFrames; ++frames) client.RunFrame();
+    if (held == before) throw Failure("he got none");
+  }
   void LoseConnection() {}  // PlayEvening() closes the connection when it reads losesLink
 
   // Only after the server has counted all beans: a client that ends may lose those that it hasn't reported yet.
