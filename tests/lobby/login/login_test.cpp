@@ -370,26 +370,19 @@ TEST_F(LoginTest, KeepsWhatThePlayerTypesWhileAGuestIsRegistered) {
 
 // --- the server's zones. Each request in the game has to name the player's zone
 
-// The first list comes before the login, so the server can't know who asks.
-TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZone) {
-  server.quirks.newestZone = 2;
-  WaitForLoginWindow();
-  Register("player_1");
-  AccountOf(server, "player_1").zone = 1;
-  hand.Press(loginButton);
-  RunSeconds(3);
-  EXPECT_TRUE(Login_Control::IsLogined);
-  EXPECT_EQ(Login_Module::ZoneId, 1);
-}
+// The first list comes before the login, so the server can't know who asks. It may refuse a second request that comes
+// soon after that.
+struct PlayersZone : LoginTest, testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(MinRepetitionSeconds, PlayersZone, testing::Values(0, 3));
 
-TEST_F(LoginTest, LeadsBackIntoThePlayersOwnZoneIfTheServerRefusesRepetitions) {
+TEST_P(PlayersZone, IsEnteredThoughThereIsANewerOne) {
   server.quirks.newestZone = 2;
-  server.quirks.minRepetitionSeconds = 3;
+  server.quirks.minRepetitionSeconds = GetParam();
   WaitForLoginWindow();
   Register("player_1");
   AccountOf(server, "player_1").zone = 1;
   hand.Press(loginButton);
-  RunSeconds(10);
+  RunSeconds(GetParam() ? 10 : 3);  // the client repeats a refused request after 5 s
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
