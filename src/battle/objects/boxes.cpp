@@ -82,13 +82,14 @@ void BreakableBox::ReleaseMonster() {
   const auto id = DrawMonster(good_cfg ? good_cfg->sDropMonster : "");
   if (!id) return;
 
-  // The monster belongs to the room of the box. The heroes may fight in another room by now, and then it is hidden.
+  // The monster belongs to the room of the box. The heroes may fight in another room by now, and then it is hidden. Out
+  // of a box in a corridor, it comes into the current room.
   CMapMgr& map = *CMapMgr::Get();
-  CRoomInstance* const room = map.GetEntityRoomInstance(this);
-  const TSVector besideBox = room ? room->RandomItemSide(*this) : Position();
-  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(*id, besideBox, Rotation::identity);
-  map.PutOnFreeCell(*monster);
+  CRoomInstance* room = map.GetEntityRoomInstance(this);
+  if (!room) room = map.GetCurRoomInstance();
   if (!room) return;
+  const TSVector place = room->NearestFree(room->RandomItemSide(*this));
+  const auto monster = WorldMgr::Get()->CreateEntity<MonsterEntity>(*id, place, Rotation::identity);
   if (room->Hidden) map.GetRoomFight().SetHidden(*monster, true);
   map.GetRoomFight().BeginAgain(*room, Position());  // if there is no fight in the room, its doors close
 }

@@ -246,6 +246,16 @@ TEST_F(Boxes, AMonsterOutOfABoxInARoomWithoutMonstersWaitsUntilTheFightElsewhere
   EXPECT_EQ(map.GetRoomFight().ActiveRoom(), start.Get());
 }
 
+// It comes into the room that a hero has entered last.
+TEST_F(Boxes, AMonsterOutOfABoxInACorridorIsFoughtInTheCurrentRoom) {
+  constexpr Vector2Int inCorridor{5, 10};
+  CRoomInstance& start = *run.Map().GetCurRoomInstance();
+  start.SetRoomState(ERoomState::ePassed);
+  EXPECT_TRUE(BreakBox(start, cage, inCorridor));
+  EXPECT_THAT(start.GetCurRoomMonsters(), SizeIs(1));
+  EXPECT_EQ(run.Map().GetRoomFight().ActiveRoom(), &start);
+}
+
 TEST_F(Boxes, AMonsterOutOfABoxInTheRoomOfADeadBossIsFoughtWithoutAnEntrance) {
   CMapMgr& map = run.Map();
   const auto lair = ClearRoom(lairIndex);
