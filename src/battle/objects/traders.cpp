@@ -21,7 +21,8 @@
 void RoomMerchant::CallAwake() {
   RoomEventObject::CallAwake();
   const auto& table = CDTMgr::Instance().DT_Event_Custom_Demon;
-  NpcCfg = table.GetItemByID(RandomMgr::Get().Range(1, table.GetItemCount() + 1));
+  const int count = table.GetItemCount();
+  if (count > 0) NpcCfg = &table.GetAllItems()[std::size_t(RandomMgr::Get().Range(0, count))];
   if (!NpcCfg) DisableWithError("merchant");
 }
 

@@ -169,13 +169,15 @@ TEST_F(RoomEvents, AnEventWithDamagedDataCostsNothing) {
 }
 
 TEST_F(RoomEvents, AnyMerchantOfTheTableMayCome) {
+  AddToSampleGame(TableRow("Event_Custom_Demon", {{"iEventID", 7}}));  // the numbers may have gaps
   std::set<int> ids;
-  for (int attempt = 0; attempt < 20; ++attempt) {
+  for (int attempt = 0; attempt < 40; ++attempt) {
     const auto trader = Put<RoomMerchant>(merchant);
+    ASSERT_TRUE(trader->NpcCfg);
     ids.insert(trader->NpcCfg->iEventID);
     trader->DisposeAll();
   }
-  EXPECT_THAT(ids, ElementsAre(1, 2));
+  EXPECT_THAT(ids, ElementsAre(1, 2, 7));
 }
 
 // Only the player's own device knows that he has made his choice. The others still give his hero the button, and a
