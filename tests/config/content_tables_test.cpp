@@ -423,6 +423,19 @@ iID  iPoolID  sRate
   }
 }
 
+TEST_F(EventDraws, DrawOnlyPoolsThatTheTableHas) {
+  LoadConfig(R"([Event_Custom_Angel]
+iID  iPoolID  sRate
+1    9        1;10000
+2    4        1;10000
+3    0        1;10000
+)");
+  for (uint64_t seed = 1; seed < 20; ++seed) {
+    random.SetSeed(seed);
+    EXPECT_THAT(Ids(Tables().DT_Event_Custom_Angel.RandOneBeanFromPool(2, 1)), testing::UnorderedElementsAre(1, 2));
+  }
+}
+
 // Each draw changes the list that the last one has returned. A caller has to copy the things that it wants to keep.
 TEST_F(EventDraws, ReuseTheListOfTheBooths) {
   LoadConfig("[Event_Custom_Angel]\niID iPoolID sRate\n1 1 1;10000\n");

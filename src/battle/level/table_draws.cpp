@@ -22,7 +22,8 @@ static Row<T> DrawByRate(const std::vector<Row<T>>& rows) {  // null: no row has
 const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBeanFromPool(int boothNum, int teamNum) {
   RandomMgr& random = RandomMgr::Get();
   _RandomList.clear();
-  const int poolCount = MaxTypeID;
+  if (pools.empty()) return _RandomList;
+  const auto drawPool = [&] { return pools[std::size_t(random.Range(0, int(pools.size())))]; };
   const auto isUsed = [&](int pool) {
     return std::ranges::any_of(_RandomList, [&](const auto& row) { return row->iPoolID == pool; });
   };
@@ -41,8 +42,8 @@ const std::vector<Row<TEvent_Custom_Angel>>& CDT_Event_Custom_Angel::RandOneBean
     return nullptr;
   };
   for (int booth = 0; booth < boothNum; ++booth) {
-    int pool = random.Range(1, poolCount + 1);
-    while (int(_RandomList.size()) < poolCount && isUsed(pool)) pool = random.Range(1, poolCount + 1);
+    int pool = drawPool();
+    while (_RandomList.size() < pools.size() && isUsed(pool)) pool = drawPool();
     if (const auto row = drawFrom(pool)) _RandomList.push_back(row);
   }
   return _RandomList;

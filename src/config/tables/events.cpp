@@ -1,12 +1,16 @@
 #include "config/tables/events.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/log/diagnostic.h"
 
 void CDT_Event_Custom_Angel::Reset() {
-  MaxTypeID = 0;
-  for (const auto& row : GetAllItems()) MaxTypeID = std::max(MaxTypeID, row.iPoolID);
+  std::set<int> ids;
+  for (const auto& row : GetAllItems()) {
+    if (row.iPoolID > 0) ids.insert(row.iPoolID);
+  }
+  pools.assign(ids.begin(), ids.end());
 }
 void FilterWeightData(const std::vector<WeightDataWithHeroID>& poolList, std::vector<WeightData>& tmpRandList,
                       int heroID) {

@@ -36,7 +36,7 @@ struct CDT_Event_Custom_Angel : ConfigTable<TEvent_Custom_Angel> {
 
  private:
   std::vector<Row<TEvent_Custom_Angel>> _RandomList;
-  int MaxTypeID = 0;  // the highest iPoolID
+  std::vector<int> pools;  // each iPoolID above 0, in ascending order
 };
 
 struct CDT_Event_Custom_Demon : ConfigTable<TEvent_Custom_Demon> {
