@@ -236,7 +236,7 @@ class FriendVisit_Panel : public CPanelBase {
     backBtn->GetNode().SetActive(true);
   }
   void OnOpen() override { ShowQuestion(); }
-  void OnShowAgain() override { ShowQuestion(); }  // a visit was refused, and the player chose another friend
+  void OnShowAgain() override { ShowQuestion(); }  // the player has chosen another friend meanwhile
   void OnClose() override { Visit().EndVisit(); }  // a match or an invitation closes the window, too
 };
 

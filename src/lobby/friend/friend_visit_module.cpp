@@ -38,13 +38,18 @@ void FriendVisit_Module::SendReqVisitFriend(const Ref<TFriendAccountID>& host) {
   ProtoController::SendUnlessPending(E_MSG_ID_VISIT_FRIEND, request, this, &FriendVisit_Module::OnVisiting);
 }
 
-// A refusal starts a visit, too: the window with the back button is open already. The player leaves with this button.
 void FriendVisit_Module::OnVisiting(const TMsgReqVisitFriend& request, const Ref<TMsgResVisitFriend>& reply) {
   const bool isOutdated = request.stFriend->uUin != GetModuleData().requestedHostId;
   if (isOutdated) return;  // the player has gone back, or chosen another friend
   GetModuleData().requestedHostId = 0;
+  if (!reply) {  // refused: the player stays where he is
+    const auto& chosen = GetModuleData().host;
+    const bool isAskedAboutAnother = chosen && chosen->uUin != request.stFriend->uUin;
+    const bool isAtHome = !GetModuleData().InFreindLobby;
+    if (isAtHome && !isAskedAboutAnother) App_Panel::Instance().CloseWindow(PanelType::WindowID_FriendVisit);
+    return;
+  }
   SetVisiting(true);
-  if (!reply) return;
   App_Panel::Instance().CloseWindow(PanelType::WindowID_Friend);
   Farm_Module::GetModule().BeginVisit(reply->stFarm);
   Rangeland_Module::GetModule().BeginVisit(reply->stPasture);

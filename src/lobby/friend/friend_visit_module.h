@@ -13,7 +13,7 @@ class FriendVisit_Module : public Module<FriendVisit_Module> {
   struct ModuleData {
     Ref<TFriendAccountID> host;   // the friend whom the player last chose for a visit
     int64_t requestedHostId = 0;  // the friend whose home was requested. 0: the reply came, or the player went back
-    bool InFreindLobby = false;   // true during a visit, from the server's reply on, even if the server refuses
+    bool InFreindLobby = false;   // true during a visit, from the server's reply on
   };
 
   void ShowVisitQuestion(const Ref<TFriendAccountID>& host);  // asks the player whether he wants to visit this friend

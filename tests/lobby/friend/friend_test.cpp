@@ -11,6 +11,7 @@
 #include "lobby/chat/chat_panel.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/friend/friend_module.h"
+#include "lobby/friend/friend_visit_module.h"
 #include "net/proto_controller.h"
 #include "support/lobby_test.h"
 #include "support/screen_rect.h"
@@ -363,16 +364,38 @@ TEST_F(FriendTest, AReplyToAVisitThatThePlayerHasLeftStartsNoVisit) {
   EXPECT_FALSE(TownContext::Get().isVisitingFriend);
 }
 
-TEST_F(FriendTest, CanVisitAnotherFriendAfterARefusal) {
+TEST_F(FriendTest, ThePlayerStaysWhereHeIsWhenAFriendRefusesAVisit) {
   MakeFriends(server, own, ming);
   MakeFriends(server, own, hua);
   Open();
+  const auto refuseNextVisit = [&] { server.RefuseNext(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED); };
+  refuseNextVisit();
+  VisitMing();
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);  // otherwise nothing in his town would react to him
+  EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_FriendVisit));
+  hand.Press(visitButton, huasName);
+  hand.Press(okButton);
+  RunFrames();
+  EXPECT_TRUE(TownContext::Get().isVisitingFriend);
+  refuseNextVisit();
+  FriendVisit_Module::GetModule().SendReqVisitFriend(FriendVisit_Module::GetModule().GetModuleData().host);
+  RunFrames();
+  EXPECT_TRUE(TownContext::Get().isVisitingFriend);
+  EXPECT_TRUE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_FriendVisit));  // has the button to go home
+}
+
+TEST_F(FriendTest, ARefusalLeavesTheQuestionAboutAnotherFriendOpen) {
+  MakeFriends(server, own, ming);
+  MakeFriends(server, own, hua);
+  Open();
+  server.quirks.maxReplySeconds = 3;
   server.RefuseNext(E_MSG_ID_VISIT_FRIEND, E_SVR_RET_FAILED);
-  for (const char* const host : {mingsName, huasName}) {
-    hand.Press(visitButton, host);
-    hand.Press(okButton);
-    RunSeconds(0.5);
-  }
+  VisitMing();
+  hand.Press(visitButton, huasName);
+  RunSeconds(4);
+  EXPECT_FALSE(TownContext::Get().isVisitingFriend);
+  hand.Press(okButton);
+  RunSeconds(4);
   EXPECT_TRUE(TownContext::Get().isVisitingFriend);
 }
 
