@@ -197,16 +197,17 @@ static Ref<TUserTaskInfo> CopyOf(const TUserTaskInfo& task) {
 static bool IsDelivery(const Ref<TSimpleDesire>& desire) { return desire->iCommonId == E_TASK_TARGET_COST; }
 
 // Returns a copy of an accepted task, with the number of items that the player has now in the bag and in the warehouse.
-// The copy is finished if these are enough. If the task has several deliveries, the last one decides.
+// The copy is finished if all its goals are reached.
 static Ref<TUserTaskInfo> CountDeliveries(const TUserTaskInfo& task) {
   const auto counted = CopyOf(task);
   for (const auto& desire : counted->vecDesire) {
     if (!IsDelivery(desire)) continue;
     desire->iCurrentNum = BackPack_Module::GetModule().GetModuleData().GetAllItemCount(desire->iItemId) +
                           WareHouse_Module::GetModule().GetModuleData().GetItemCount(desire->iItemId);
-    const bool isEnough = desire->iCurrentNum >= desire->iDesireNum;
-    counted->bTaskState = isEnough ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
   }
+  const auto isReached = [](const auto& desire) { return desire->iCurrentNum >= desire->iDesireNum; };
+  const bool isFinished = std::ranges::all_of(counted->vecDesire, isReached);
+  counted->bTaskState = isFinished ? E_TASK_STATE_FINISHED : E_TASK_STATE_PROGRESS;
   return counted;
 }
 

@@ -363,6 +363,32 @@ TEST_F(TimberTask, BringsBreadForTimber) {
   EXPECT_TRUE(IsOpen(PanelType::WindowID_NpcAwardPanel));
 }
 
+TEST_F(TimberTask, IsFinishedWhenAllItsGoalsAreReached) {
+  const auto makeGoal = [](E_TASK_TARGET_TYPE kind, int item, int count) {
+    const auto goal = Make<TSimpleDesire>();
+    goal->iCommonId = kind;
+    goal->iItemId = item;
+    goal->iDesireNum = count;
+    return goal;
+  };
+  constexpr int neededBread = 2, noItem = 0;
+  const auto task = CreateTask(timberTask);
+  task->bTaskState = E_TASK_STATE_PROGRESS;
+  const auto kill = makeGoal(E_TASK_TARGET_KILL, noItem, 1);
+  task->vecDesire.insert(task->vecDesire.begin(), {kill, makeGoal(E_TASK_TARGET_COST, bread, neededBread)});
+  PeopleOf(account).tasks = {task};
+  const auto stateAfter = [&](const std::function<void()>& change) {
+    change();
+    NPCTask_Module::GetModule().SendReqGetTaskInfo();
+    RunSeconds(0.5);
+    return State();
+  };
+  EXPECT_EQ(stateAfter([&] { server.ChangeItems(account, {{timber, neededTimber}}); }), E_TASK_STATE_PROGRESS);
+  EXPECT_EQ(stateAfter([&] { server.ChangeItems(account, {{bread, neededBread}}); }), E_TASK_STATE_PROGRESS);
+  EXPECT_EQ(stateAfter([&] { kill->iCurrentNum = 1; }), E_TASK_STATE_FINISHED);
+  EXPECT_EQ(stateAfter([&] { server.ChangeItems(account, {{bread, -1}}); }), E_TASK_STATE_PROGRESS);
+}
+
 TEST_F(TimberTask, PaysARefusedAwardAtTheNextTalk) {
   Talk(wish);
   server.ChangeItems(account, {{timber, neededTimber}});
