@@ -59,16 +59,16 @@ void PeopleArrows::StartFirstTaskScene() {
 }
 
 void PeopleArrows::UpdateState() {
-  const auto needsArrow = [people = PeopleWithTasks()](const NPCView* npc) {
+  const std::set<int> people = PeopleWithTasks();
+  const auto needsArrow = [&](const NPCView* npc) {
     return npc && !IsInView(*npc) && people.contains(npc->BaseEntSelf->IDType);
   };
   // The arrow stays at the same person until he no longer needs it. Then the person with the lowest id is next.
   if (m_CurState == None) {
-    constexpr int firstPerson = 2001, lastPerson = 2005;  // 2006 gets no arrow: an old rule, kept on purpose
     m_CurNPCView = {};
-    for (int id = firstPerson; id <= lastPerson && !m_CurNPCView; ++id) {
+    for (const int id : people) {
       auto* const npc = dynamic_cast<NPCView*>(MarlGameViewMgr::Get().FindViewByConfigID(id));
-      if (needsArrow(npc)) m_CurNPCView = npc;
+      if (!m_CurNPCView && needsArrow(npc)) m_CurNPCView = npc;
     }
   }
   const auto* const hero = MarlGameViewMgr::Get().OwnHeroView();

@@ -73,7 +73,7 @@ constexpr bool afterAd = true;  // the player has watched an ad in place of payi
 
 // --- texts on the screen
 constexpr const char *backButton = "返回", *claimButton = "领取", *watchAdButton = "观看广告";
-constexpr const char* traderName = "胖哒";                                        // "Pangda"
+constexpr const char *traderName = "胖哒", *gunsmithName = "墨家小飞";            // "Pangda", "Xiaofei"
 constexpr const char *refreshQuestion = "确定刷新？", *oneFreeRefresh = "免费1";  // of the merchant
 
 // The hero walks along the street south of the houses until he is below the thing or person with this id. From there,
@@ -887,7 +887,7 @@ TEST(PeopleArrow, PointsAlongTheLongerAxis) {
 
 TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
   OpenTownWindow();
-  for (const bool hasOtherTask : {false, true}) {  // the gunsmith's, who gets no arrow for it
+  for (const bool hasOtherTask : {false, true}) {  // of the gunsmith. Then the arrow points to him
     auto& tasks = PeopleOf(account).tasks = {CreateTask(timberTask)};
     tasks[0]->bTaskState = E_TASK_STATE_PROGRESS;
     if (hasOtherTask) tasks.push_back(CreateTask(sleepTask));
@@ -900,6 +900,7 @@ TEST_F(LivingTown, HidesTheArrowWhenTheTaskIsNoLongerFinished) {
     RunSeconds(0.5);
     hand.WalkTo({28, 0, -8.5f});  // still far from the trader. Arrows change when the hero moves
     EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(traderName)));
+    EXPECT_EQ(std::ranges::count(hand.ReadScreen(), gunsmithName), hasOtherTask ? 1 : 0);
   }
 }
 
