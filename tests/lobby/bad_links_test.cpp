@@ -271,9 +271,8 @@ class RandomPlay {
     switch (RandomBelow(5)) {
       case 0: return PressRepeatedly([&] { bag.SendPropTidyReq(); });
       case 1: {
-        constexpr bool isInBagWindow = true;
         const int toSlot = RandomBelow(20);
-        return pressChosen([&](const PropData& stack) { bag.Move(stack, toSlot, isInBagWindow); });
+        return pressChosen([&](const PropData& stack) { bag.Move(stack, toSlot); });
       }
       case 2: return pressChosen([&](const PropData& stack) { bag.Discard(stack); });
       case 3:  // uses one up

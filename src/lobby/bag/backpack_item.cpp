@@ -102,6 +102,6 @@ void BackPack_Item::OnEndDrag(const PointerEvent& event) {
   if (!data || data->IiD != item->IiD || data->UID != item->UID) return;  // the slot has another item by now
   for (const Node* node = event.target.Get(); node; node = node->Parent()) {
     if (const auto* const target = node->Get<BackPack_Item>())
-      return BackPack_Module::GetModule().Move(*data, target->backboxId, isShortcutOrBox);
+      return BackPack_Module::GetModule().Move(*data, target->backboxId);
   }
 }

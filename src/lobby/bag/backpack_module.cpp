@@ -274,19 +274,9 @@ void BackPack_Module::RunQueued() {
   }
 }
 
-void BackPack_Module::Move(const PropData& item, int toSlot, bool isInBagWindow) {
+void BackPack_Module::Move(const PropData& item, int toSlot) {
   WhenSlotsAreKnown([=, this] {
-    const PropData* const stack = GetModuleData().Find(item);
-    if (!stack) return;
-    // An old rule, kept on purpose: in the bag's window, some items, such as weapon parts, don't change places with
-    // another item, except for one of the shortcut bar.
-    constexpr int firstFixedSortType = 5;
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    const bool isFixed = row && row->iItemSortType >= firstFixedSortType;
-    const bool isTargetInBag = isInBagWindow && toSlot >= shortcutCount;  // the first slots are the shortcut bar
-    const bool isSlotInUse = GetModuleData().At(toSlot);
-    if (isFixed && isTargetInBag && isSlotInUse) return;
-    SendPropSwapReq(stack->Locaposint, toSlot);
+    if (const PropData* const stack = GetModuleData().Find(item)) SendPropSwapReq(stack->Locaposint, toSlot);
   });
 }
 

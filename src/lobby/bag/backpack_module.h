@@ -64,8 +64,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   // Calls `action` as soon as it is certain which item is in each slot, perhaps at once. Use it for each request that
   // names a slot.
   void WhenSlotsAreKnown(std::function<void()> action);
-  // isInBagWindow: the player drags the item from the bag's window; false: from a shortcut bar.
-  void Move(const PropData& item, int toSlot, bool isInBagWindow);
+  void Move(const PropData& item, int toSlot);   // an item that is there changes places with this one
   void SendPropSwapReq(int index1, int index2);  // swaps the items of two slots
   void SendPropTidyReq();                        // lets the server sort the bag
 

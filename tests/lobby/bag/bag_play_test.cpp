@@ -164,16 +164,13 @@ TEST_F(BagPlay, MovesAnItemToTheSlotWhereItIsDropped) {
   EXPECT_EQ(CountAt(7), 5);
 }
 
-// An old rule, kept on purpose.
-TEST_F(BagPlay, LetsNoWeaponPartChangePlacesWithAnotherItem) {
+TEST_F(BagPlay, LetsAWeaponPartChangePlacesWithAnotherItem) {
   PutInSlot(7, bread, 5);
   PutInSlot(8, barrel, 1);
   OpenBag();
   Drag(8, 7);
-  EXPECT_EQ(CountAt(8), 1);
-  EXPECT_EQ(CountAt(7), 5);
-  Drag(8, 9);  // it can move to an empty slot
-  EXPECT_EQ(CountAt(9), 1);
+  EXPECT_EQ(CountAt(8), 5);
+  EXPECT_EQ(CountAt(7), 1);
 }
 
 TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
@@ -652,9 +649,8 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   EnterBattle();
   bag.SendPropSwapReq(1, 6);                                                            // the bread and the axe
   bag.UpdateItemWear({.Numebr = 1, .Locaposint = 6, .IiD = axe, .Wear = 0, .UID = 9});  // it breaks
-  constexpr bool isInBagWindow = true;
   const PropData movedSeeds = *bag.GetModuleData().At(2);
-  bag.Move(movedSeeds, 9, isInBagWindow);
+  bag.Move(movedSeeds, 9);
   bag.Consume({.Numebr = 1, .Locaposint = 1, .IiD = bread});
   bag.Discard(movedSeeds);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 49);
