@@ -98,9 +98,8 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
   if (!capacity) return false;  // without a valid number, there is no limit
   const bool hasFreeSlot = int(stacks.size()) < *capacity;
   if (hasFreeSlot) return false;
-  // "<" is meant: in a full bag, what is picked up never fills a stack completely.
   return std::ranges::none_of(
-      stacks, [&](const PropData& stack) { return stack.IiD == id && count < maxStack - stack.Numebr; });
+      stacks, [&](const PropData& stack) { return stack.IiD == id && count <= maxStack - stack.Numebr; });
 }
 
 void BackPack_Module::PublishBag() {

@@ -134,15 +134,14 @@ TEST_F(BagTest, IsEmptyAfterALogOut) {
   EXPECT_THAT(BattleContext::Get().bag, IsEmpty());
 }
 
-// A slot holds up to 99 items. An old rule, kept on purpose: in a full bag, a pick-up may only fill it to 98.
 TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   LoadTables("3");
   NotifyChanges(NotifyType_Item, {{.slot = 0, .id = bread, .count = 95, .change = 95},
                                   {.slot = 1, .id = apple, .count = 1, .change = 1}});
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));  // the third slot is free
   NotifyChanges(NotifyType_Item, {{.slot = 2, .id = bread, .count = 96, .change = 96}});
-  EXPECT_FALSE(bag.IsBackPackFull(bread, 3));  // 95 + 3 = 98
-  EXPECT_TRUE(bag.IsBackPackFull(bread, 4));   // 95 + 4 = 99
+  EXPECT_FALSE(bag.IsBackPackFull(bread, 4));  // 95 + 4 = 99, as many as a slot holds
+  EXPECT_TRUE(bag.IsBackPackFull(bread, 5));
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
   LoadTables("many");  // not a number. Then the server decides what fits
   ErrorLog errors;
