@@ -11,14 +11,12 @@
 #include "ui/widgets/ui_helpers.h"
 #include "view/marl_game_view_mgr.h"
 
-// Page 2 always begins with slot 24, also if the table says that a page shows more boxes or fewer.
-static constexpr int slotsPerPage = 24;
 static constexpr int maxPages = 5;  // there is room for so many buttons
 
 static int BoxesPerPage() {
-  constexpr int boxesPerPageRow = 2002;
+  constexpr int boxesPerPageRow = 2002, usualBoxes = 24;
   const int boxes = CDTMgr::Instance().DT_Global.Number(boxesPerPageRow).value_or(0);
-  return boxes > 0 ? boxes : slotsPerPage;
+  return boxes > 0 ? boxes : usualBoxes;
 }
 
 void BackPack_Panel::OnInitialize() {
@@ -53,7 +51,7 @@ void BackPack_Panel::OnFill() {
   // What an ad brings into a full bag lies behind its last slot. The player has to see these items, too.
   int slotCount = capacity;
   for (const PropData& stack : bag._Item)
-    slotCount = std::max(slotCount, std::min(stack.Locaposint, maxPages * slotsPerPage - 1) + 1);
+    slotCount = std::max(slotCount, std::min(stack.Locaposint, maxPages * boxesPerPage - 1) + 1);
   // Without a valid capacity, the buttons lead up to the current page.
   const int pageCount = capacity < 1 ? paginat : (slotCount + boxesPerPage - 1) / boxesPerPage;
 
@@ -67,8 +65,8 @@ void BackPack_Panel::OnFill() {
 
 void BackPack_Panel::FillSlots(int slotCount, int boxesPerPage) {
   std::vector<int> slots;
-  const int boxesOnThisPage = std::min(slotCount - boxesPerPage * (paginat - 1), boxesPerPage);
-  for (int i = 0; i < boxesOnThisPage; ++i) slots.push_back(slotsPerPage * (paginat - 1) + i);
+  const int firstSlot = boxesPerPage * (paginat - 1);
+  for (int slot = firstSlot; slot < std::min(firstSlot + boxesPerPage, slotCount); ++slot) slots.push_back(slot);
   BoxItem.Fill(slots, [this](BackPack_Item& box, int slot) {
     const PropData* const item = BackPack_Module::GetModule().GetModuleData().At(slot);
     box.isShortcutOrBox = true;  // the box is in the bag's window

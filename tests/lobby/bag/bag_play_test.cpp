@@ -1,6 +1,8 @@
 // The bag, as a player uses it, with the lobby server.
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "battle/entity/player.h"
 #include "battle/objects/pickups.h"
 #include "battle/world/battle_data.h"
@@ -17,6 +19,7 @@
 #include "support/recorder.h"
 #include "support/sample_game.h"
 #include "support/screen_rect.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 #include "view/base_entity_view.h"
@@ -171,6 +174,23 @@ TEST_F(BagPlay, LetsAWeaponPartChangePlacesWithAnotherItem) {
   Drag(8, 7);
   EXPECT_EQ(CountAt(8), 5);
   EXPECT_EQ(CountAt(7), 1);
+}
+
+TEST_F(BagPlay, ShowsEachSlotOnOnePageWhateverTheLengthOfAPage) {
+  constexpr int capacityRow = 2001, boxesPerPageRow = 2002, capacity = 60;
+  LoadConfig(TableRow("Global", {{"iID", capacityRow}, {"sParam1", capacity}}) +
+             TableRow("Global", {{"iID", boxesPerPageRow}, {"sParam1", 12}}));
+  OpenBag();
+  std::vector<int> shownSlots;
+  for (const char* const page : {"1", "2", "3", "4", "5"}) {
+    hand.Press(page, page);
+    for (const BackPack_Item* const box : Node::Find("UIRoot")->GetAllBelow<BackPack_Item>()) {
+      if (box->IsInBagWindow()) shownSlots.push_back(box->backboxId);
+    }
+  }
+  std::vector<int> allSlots(capacity);
+  std::iota(allSlots.begin(), allSlots.end(), 0);
+  EXPECT_EQ(shownSlots, allSlots);
 }
 
 TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
