@@ -384,8 +384,9 @@ TEST_F(BulletViewsTest, TheWardensShieldFlashesForASecondWhenItIsHit) {
   EXPECT_FALSE(flash.IsActive());
   view.OnHit();
   RunFrame(0.5);
-  view.OnHit();  // doesn't prolong the flash
+  view.OnHit();  // the flash begins again
+  RunFrame(0.9);
   EXPECT_TRUE(flash.IsActive());
-  RunFrame(0.6);
+  RunFrame(0.2);
   EXPECT_FALSE(flash.IsActive());
 }

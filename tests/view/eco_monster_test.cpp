@@ -46,6 +46,17 @@ TEST_F(EcoMonsterViews, AnAnimalShowsItsNameOrALineWhenTheLogicAsksForIt) {
   EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }
 
+TEST_F(EcoMonsterViews, AnAnswerStaysForItsWholeTimeAfterAnotherLine) {
+  EcoMonsterView& view = *FindView<EcoMonsterView>(*lamb);
+  ShowLabel(view, WalkingLine);  // for 3 s
+  RunFrame(2);
+  ShowLabel(view, TamedLine);  // for 1.5 s
+  RunFrame(1.4);
+  EXPECT_FALSE(hand.ReadScreen().empty());
+  RunFrame(0.2);
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
+}
+
 TEST_F(EcoMonsterViews, AnAnimalWithoutLinesSaysNothing) {
   constexpr int silentRabbit = 210099;
   AddToSampleGame(

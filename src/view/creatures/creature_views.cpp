@@ -72,7 +72,7 @@ void WardenShieldView::OnHit() {
   Node& flash = hitEff->GetNode();
   flash.SetActive(false);  // a flash that is still running starts again
   flash.SetActive(true);
-  // The call of an earlier hit still comes, and may end this flash early.
+  CancelCalls("flash");  // of an earlier hit
   CallLater("flash", duration, [&flash] { flash.SetActive(false); });
 }
 

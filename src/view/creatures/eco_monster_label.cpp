@@ -77,6 +77,6 @@ void EcoMonsterUICtrl::ShowTalk(float duration, const std::string& line) {
   const float height = TxtFeedTalk->PreferredHeight();
   textArea.SetSize({width, height});
   transTalk->GetNode().Require<Rectangle>().SetSize({width + margins, height + margins});
-  // The call of an earlier line still comes, and may hide this line early: an old rule, kept on purpose.
+  CancelCalls("talk");  // of an earlier line
   CallLater("talk", duration, [this] { HideTalk(); });
 }
