@@ -163,8 +163,18 @@ TEST_F(HudTest, ABossBarShrinksAfterAHitAndOutlivesTheBossBriefly) {
   bar.OnBossHPChange(50, 100);  // his life, and the highest one. A full bar is 100 units wide
   EXPECT_EQ(width(firstBar), 50);
   EXPECT_EQ(width(secondBar), 100);
-  for (int i = 0; i < 30; ++i) RunFrame(0.02);  // it begins to shrink after 0.2 s
-  EXPECT_EQ(width(secondBar), 40);              // in the end, it is 10 units shorter than the first one
+  const auto wait = [&](double seconds) {
+    for (; seconds > 0; seconds -= 0.02) RunFrame(0.02);
+  };
+  wait(0.5);
+  EXPECT_NEAR(width(secondBar), 100 - 0.3 * 70, 2);  // since 0.2 s after the hit, it shrinks by 70 units a second
+  wait(0.5);
+  EXPECT_EQ(width(secondBar), 50);
+  bar.OnBossHPChange(0, 100);
+  wait(0.3);
+  bar.OnShowBossHP(show, boss);  // another one, before the second bar has reached the first one
+  wait(0.5);
+  EXPECT_EQ(width(secondBar), 100);
 
   bar.OnShowBossHP(hide, boss);
   RunFrame(1.9);  // of the 2 s that it stays

@@ -25,8 +25,7 @@ void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
   }
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(bossID);
   TxtMonsName->text = character ? character->sName : "";
-  hideTime.reset();
-  BossHP_FG->sizeDelta.x = float(BossHPWidth);
+  Hide();  // fills the bars, which may still belong to another boss
   child->SetActive(true);
   Ani_Boss->Play("BossHPShow");
 }
@@ -46,7 +45,7 @@ void BattleBossHP_Panel::Hide() {
   hideTime.reset();
   hitTime.reset();
   child->SetActive(false);
-  BossHP_FG->sizeDelta.x = float(BossHPWidth);
+  BossHP_FG->sizeDelta.x = BossHP_FGReduce->sizeDelta.x = BossHP_FGReduce1->sizeDelta.x = float(BossHPWidth);
 }
 
 void BattleBossHP_Panel::Update() {
@@ -55,13 +54,11 @@ void BattleBossHP_Panel::Update() {
   if (hitTime && Time::Now() - *hitTime >= followDelay) Follow();
 }
 
-// An old rule, kept on purpose: the new width is 10 units less than computed. So the second bar shrinks by 10 units in
-// each rendered frame, and by 70 units a second on top of that.
 void BattleBossHP_Panel::Follow() {
   constexpr double unitsPerSecond = 70;
-  constexpr float unitsPerFrame = 10, extraHeight = 6;
+  constexpr float extraHeight = 6;
   const float width = BossHP_FGReduce1->sizeDelta.x - float(Time::Delta() * unitsPerSecond);
   if (width < mEndX) hitTime.reset();  // it has reached the first bar
-  BossHP_FGReduce1->sizeDelta.x = std::max(width, mEndX) - unitsPerFrame;
+  BossHP_FGReduce1->sizeDelta.x = std::max(width, mEndX);
   BossHP_FGReduce->sizeDelta = BossHP_FGReduce1->sizeDelta + Vector2{0, extraHeight};
 }
