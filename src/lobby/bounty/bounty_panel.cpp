@@ -146,10 +146,10 @@ void BountyBoardPanel::OnInitialize() {
   };
 }
 
-// If the selected slot has become empty, the details of its last bounty stay.
 void BountyBoardPanel::OnFill() {
   for (std::size_t i = 0; i < m_tasks.size(); ++i) m_tasks[i].RefreshTaskItem(Board().GetTaskInfoBySlot(int(i) + 1));
-  const int slot = Board().GetModuleData().CurSelectTaskSlot;
+  int& slot = Board().GetModuleData().CurSelectTaskSlot;
+  if (!Selected()) slot = 1;  // there are fewer bounties than before
   m_selectorImage->GetNode().SetParent(&m_tasks[std::size_t(slot - 1)].GetNode());
   m_selectorImage->SetAnchoredPosition({0, 0});
   if (const auto* const task = Selected()) RefreshTaskDetail(*task);

@@ -1,6 +1,7 @@
 // The daily bounties, the tasks of the town's people, and their favour.
 #include <gmock/gmock.h>
 
+#include "app/lobby/bounty.h"
 #include "app/lobby/npc_task.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
@@ -26,6 +27,7 @@
 #include "view/marl_game_view_mgr.h"
 #include "view/role_model_ctrl.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::IsSupersetOf;
 using testing::Not;
@@ -106,6 +108,20 @@ TEST_F(BountyTest, ShowsEachOfThreeModelsInItsOwnSize) {
       shownSizes.push_back(figure->roleModel()->local.scale.x);
     EXPECT_EQ(shownSizes, sizes);
   }
+}
+
+TEST_F(BountyTest, ShowsTheFirstOneWhenTheSelectedOneIsGone) {
+  OpenBoard();
+  Press(deliverTimber);
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains("追击者(0/2)")));
+  server.On(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
+    const auto reply = Make<TMsgResGetDayTaskInfo>();
+    reply->vecTaskData = {BountiesOf(OwnAccount())[0]};
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, reply);
+  });
+  board.Refresh();
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("追击者(0/2)"), Not(Contains(deliverTimber))));
 }
 
 TEST_F(BountyTest, TheBoardIsOpenUnlessItsKeeperIsAway) {
