@@ -28,7 +28,7 @@ TEST(TimeUtil, GetTimestampIsInMillisecondsAndIgnoresTheTimeZone) {
 TEST(TimeUtil, WritesDurations) {
   EXPECT_EQ(TimeUtil::ConvertSecsToTime(3725), "01:02:05");
   constexpr int hours25 = 25 * 3600;
-  EXPECT_EQ(TimeUtil::ConvertSecsToTime(hours25), "01:00:00") << "without the whole day";
+  EXPECT_EQ(TimeUtil::ConvertSecsToTime(hours25), "25:00:00");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(hours25 + 61), "25:01:01");
   EXPECT_EQ(TimeUtil::ConvertSecsToTimeString(65), "0:01:05");
 }

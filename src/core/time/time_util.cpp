@@ -41,10 +41,9 @@ std::string TimeUtil::GetDateString(DateTime date, bool time, bool year) {
   return time ? text + Format(" {0:D2}:{1:D2}", parts.hour, parts.minute) : text;
 }
 
-// Leaves out whole days: 25 hours are "01:00:00".
 std::string TimeUtil::ConvertSecsToTime(int seconds) {
   const auto twoDigits = [](int part) { return (part <= 9 ? "0" : "") + std::to_string(part); };
-  return twoDigits(seconds / 3600 % 24) + ":" + twoDigits(seconds / 60 % 60) + ":" + twoDigits(seconds % 60);
+  return twoDigits(seconds / 3600) + ":" + twoDigits(seconds / 60 % 60) + ":" + twoDigits(seconds % 60);
 }
 std::string TimeUtil::ConvertSecsToTimeString(int seconds) {
   return Format("{0}:{1:d2}:{2:d2}", seconds / 3600, seconds / 60 % 60, seconds % 60);

@@ -17,7 +17,7 @@ class TimeUtil {
   static int64_t GetTimestamp(DateTime date);               // in ms, and always for a date in UTC+8
   static int64_t GetLocationTimeStamp();                    // now
 
-  static std::string ConvertSecsToTime(int seconds);          // 01:02:05; leaves out whole days
+  static std::string ConvertSecsToTime(int seconds);          // 01:02:05
   static std::string ConvertSecsToTimeString(int seconds);    // 25:01:01
   static std::string ConvertSecsToTimeStringCN(int seconds);  // 1h01m05s, with the game's words for the units
   // Returns a text of the game's data by its id: the words for the units. Null until the data are loaded.
