@@ -20,8 +20,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
   isLoading = false;
   const std::string key = modelpath + "0";  // the number of the skin: each model has only one
 
-  // If this model was shown before, the old one is used again. An old rule, kept on purpose: it still has the weapon
-  // that it had then, and `weapon` has no effect.
+  // If this model was shown before, the old one is used again.
   auto& hiddenModels = _poolModels[key];
   while (!hiddenModels.empty() && !hiddenModels.front()) hiddenModels.pop_front();  // destroyed ones
   if (!hiddenModels.empty()) {
@@ -30,6 +29,7 @@ void RoleModelCtrl::Load(const std::string& modelpath, std::optional<int> weapon
     model.local.position = modelLocalPos;
     model.SetActive(true);
     SetRoleModel(model);
+    if (weapon) SetModelWeapon(*weapon);
     if (callback) callback(model);
     return OnLoadedModelRole(model);
   }
@@ -124,6 +124,11 @@ void RoleModelCtrl::CopyFrom(const Component& original) {
 // --- its weapon
 
 void RoleModelCtrl::SetModelWeapon(int weaponId) {
+  const ModelMask* const mask = ModelMaskRole();
+  if (!mask) return Diagnostic::Error("[RoleModelCtrl] SetModelWeapon parent == null");
+  const Child<Node>* const mounts[] = {&mask->RightWeapon, &mask->LeftWeapon, &mask->CenterWeapon,
+                                       &mask->CenterWeapon1};
+  for (const Child<Node>* const mount : mounts) GameCommonFuns::DestroyChildren(mount->Get());  // the last weapon
   const std::vector<std::string> paths = WeaponData::GetModelPath(weaponId);
   for (std::size_t i = 0; i < paths.size(); ++i) {
     if (paths[i].empty()) continue;
@@ -132,14 +137,8 @@ void RoleModelCtrl::SetModelWeapon(int weaponId) {
       Diagnostic::Error("找不到武器模型路径：{0}", paths[i]);  // "no model of the weapon"
       continue;
     }
-    const ModelMask* const mask = ModelMaskRole();
-    if (!mask) {
-      Diagnostic::Error("[RoleModelCtrl] SetModelWeapon parent == null");
-      continue;
-    }
-    const Child<Node>* const mounts[] = {&mask->RightWeapon, &mask->LeftWeapon, &mask->CenterWeapon,
-                                         &mask->CenterWeapon1};
-    Node& mount = **mounts[std::min(i, std::size(mounts) - 1)];  // a model for the back is shown in the middle, too
+    // A model for the back is shown in the middle, and takes the place of another one there.
+    Node& mount = **mounts[std::min(i, std::size(mounts) - 1)];
     GameCommonFuns::DestroyChildren(&mount);
     Node& weapon = original->Clone(&mount);
     GameCommonFuns::SetParentNormal(weapon, mount);

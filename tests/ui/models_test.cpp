@@ -1,11 +1,13 @@
 // 3D figures in windows, and atlases that are filled while the game runs.
 #include <gmock/gmock.h>
 
+#include "battle/weapon/weapon_data.h"
 #include "boot/demos/demos.h"
 #include "lobby/heroes/role_select_ui_ctrl.h"
 #include "support/config.h"
 #include "support/sample_game.h"
 #include "support/ui.h"
+#include "support/weapon_rows.h"
 #include "ui/widgets/ui_helpers.h"
 #include "view/role_model_ctrl.h"
 
@@ -100,6 +102,23 @@ TEST_F(RoleModelTest, TurnsUnderTheFingerAndHoldsItsWeapon) {
   const Weak<Node> second = role.roleModel();
   role.GetNode().Destroy();  // as when its window has been closed for long
   EXPECT_FALSE(first || second);
+}
+
+TEST_F(RoleModelTest, HoldsOnlyTheNewWeaponWhenItIsShownAgain) {
+  constexpr int pairOfBlades = 99001;
+  const std::string bladeModel = WeaponData::GetModelPath(weapons::blade)[0];
+  AddToSampleGame(MeleeRow(pairOfBlades, {{"sModelPath", bladeModel + "|" + bladeModel}}));
+  Show("a", pairOfBlades);
+  RunSeconds(0.1);
+  const auto countWeapons = [&] {
+    const ModelMask& mask = *role.ModelMaskRole();
+    return std::pair(mask.RightWeapon->Children().size(), mask.LeftWeapon->Children().size());
+  };
+  EXPECT_EQ(countWeapons(), std::pair(1ul, 1ul));
+  role.Reset();
+  Show("a", weapons::pistol);
+  EXPECT_EQ(countWeapons(), std::pair(1ul, 0ul));
+  EXPECT_THAT(role.ModelMaskRole()->RightWeapon->Children()[0]->name, testing::HasSubstr("80001"));
 }
 
 TEST_F(RoleModelTest, ACallbackMayRequestAnotherFigure) {
