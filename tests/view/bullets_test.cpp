@@ -68,8 +68,7 @@ struct BulletViewsTest : ViewTest {
 
 }  // namespace
 
-// A view returns to a pool. Only its first bullet sets the size of the model: an old rule, kept on purpose.
-TEST_F(BulletViewsTest, ViewsKeepTheirModelAndItsSizeForTheNextBullet) {
+TEST_F(BulletViewsTest, ViewsKeepTheirModelForTheNextBulletInItsOwnSize) {
   constexpr int twiceAsLarge = 2;
   const auto first = AddBullet(shot, twiceAsLarge);
   const Weak<BaseEntityView> view = FindView(*first);
@@ -81,6 +80,9 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelAndItsSizeForTheNextBullet) {
   EXPECT_FALSE(FindView(*first) || view->GetNode().IsActive());
   EXPECT_EQ(FindView(*AddBullet(shot)), view.Get());  // the next bullet gets this view
   ASSERT_EQ(models.size(), 1);
+  EXPECT_EQ(models[0]->local.scale.x, 1);
+  views.ReturnEffectsToPool();  // before the next map
+  EXPECT_EQ(FindView(*AddBullet(shot, twiceAsLarge)), view.Get());
   EXPECT_EQ(models[0]->local.scale.x, twiceAsLarge);
 }
 
@@ -230,18 +232,23 @@ TEST_F(BulletViewsTest, ViewsGlideToTheirAreaWhenItMoves) {
   }
 }
 
-// An old rule, kept on purpose: later areas that get the same view don't have the factor of the row.
-TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowOnlyAtTheFirstUse) {
-  constexpr int largeEffect = 4999999;
+TEST_F(BulletViewsTest, ViewsGetTheScaleOfTheirRowAtEachUse) {
+  constexpr int largeEffect = 4999999, noTableRow = 0;
   AddToSampleGame("[Fx_fx]\niFxID sPath iScale\n4999999 Effect/Prefab/4999999 1500\n");  // iScale: in thousandths
   const std::string path = "Effect/Prefab/4999999";
   const auto first = AddArea(path, largeEffect);
   const Node& node = FindOnly<EffectView>().GetNode();
   EXPECT_EQ(node.local.scale.x, 1.5f);
   views.UnbindEffView(first->ID);
-  AddArea(path, largeEffect);
-  EXPECT_TRUE(node.IsActive());  // this area has the same view
+  views.UnbindEffView(AddArea(path, noTableRow)->ID);
   EXPECT_EQ(node.local.scale.x, 1);
+  AddArea(path, largeEffect);
+  EXPECT_TRUE(node.IsActive());  // all these areas have the same view
+  EXPECT_EQ(node.local.scale.x, 1.5f);
+  views.ReturnEffectsToPool();  // before the next map
+  AddArea(path, largeEffect);
+  EXPECT_TRUE(node.IsActive());
+  EXPECT_EQ(node.local.scale.x, 1.5f);
 }
 
 // The same effect may show an area, or be played once.

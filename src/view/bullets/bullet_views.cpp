@@ -43,10 +43,11 @@ void BulletBaseView::BindView(Ref<BaseEntity> entity) {
   BaseEntityView::BindView(std::move(entity));
   const bool isFirstBullet = !std::exchange(mModelInited, true);
   if (isFirstBullet) {  // the next ones get the same model
-    Node* const model = MakeModel(*child, BaseEntSelf->IDType);
-    const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(BaseEntSelf.Get());
-    if (model && bullet) model->local.scale = model->local.scale * bullet->scaleFactor.ToFloat();
+    model = MakeModel(*child, BaseEntSelf->IDType);
+    if (model) modelScale = model->local.scale;
   }
+  const auto* const bullet = dynamic_cast<const BulletBaseEntity*>(BaseEntSelf.Get());
+  if (model && bullet) model->local.scale = modelScale * bullet->scaleFactor.ToFloat();
   ClearTrails(GetNode());  // otherwise they would reach from the last bullet's end to this one's start
 }
 

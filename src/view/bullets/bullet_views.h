@@ -1,5 +1,5 @@
-// The views of bullets. A BulletBaseView returns to a pool when its bullet ends. The next bullet gets the model of the
-// first one, also in its size.
+// The views of bullets. A BulletBaseView returns to a pool when its bullet ends. The next bullet gets the same model,
+// in its own size.
 #pragma once
 
 #include "platform/engine/children.h"
@@ -25,6 +25,8 @@ class BulletBaseView : public BaseEntityView {
  private:
   Child<Node> child{this, "child"};  // the parent of the model
   bool mModelInited = false;
+  Weak<Node> model;    // null: the bullet is invisible
+  Vector3 modelScale;  // of a bullet with a scaleFactor of 1
 };
 
 // --- views that change when their bullet sticks to an entity

@@ -16,8 +16,7 @@
 void EffectView::BindView(Ref<BaseEntity> entity) {
   AutoDeleteView = AutoDelView;
   EnableAutoRelease(false);  // the view lasts as long as its entity
-  const bool isFirstUse = !std::exchange(isScaled, true);
-  if (isFirstUse) ApplyConfigScale(*entity);
+  ApplyConfigScale(*entity);
   BaseEntityView::BindView(std::move(entity));
 }
 
@@ -31,8 +30,7 @@ void EffectView::EnableAutoRelease(bool enable) {
   if (auto* const timer = GetNode().Get<AutoRelease>()) timer->SetEnabled(enable);
 }
 
-// Applies iScale, in thousandths, once to each scene object. An old rule, kept on purpose: later effects that reuse the
-// object don't have this factor.
+// Applies iScale, in thousandths. The scene object has its usual scale again when it leaves the pool.
 void EffectView::ApplyConfigScale(const BaseEntity& entity) {
   const auto* const effect = dynamic_cast<const EffectEntity*>(&entity);
   const auto row = effect ? CDTMgr::Instance().DT_Fx_Fx.GetItemByID(effect->FxID) : nullptr;

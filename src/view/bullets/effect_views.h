@@ -19,7 +19,6 @@ class EffectView : public BaseEntityView {
  private:
   void ApplyConfigScale(const BaseEntity& entity);
   void EnableAutoRelease(bool enable);  // the template's component that returns the object to the pool after a while
-  bool isScaled = false;                // ApplyConfigScale() was called
 };
 
 // The drops that a bullet sprays on its way. The last drops stay visible for DecreaseTime after the effect has ended.
