@@ -47,9 +47,9 @@ void Bonuses::Add(std::string_view cell) {
 }
 
 std::vector<std::string> Bonuses::Lines() const {
-  // The texts mean speed and faster growth of crops. FruitNum is the number of fruits, but the game has no text for it.
+  // The texts mean speed, faster growth of crops, and more fruits.
   static const std::map<std::string, const char*> labels = {
-      {"Speed%", "移速增加"}, {"GrowSpeed%", "农作物生长速度加快"}, {"FruitNum", "农作物生长速度加快"}};
+      {"Speed%", "移速增加"}, {"GrowSpeed%", "农作物生长速度加快"}, {"FruitNum", "农作物果实增加"}};
   std::vector<std::string> lines;
   for (const auto& [kind, total] : totals) {
     const auto label = labels.find(kind);

@@ -313,6 +313,13 @@ TEST_F(AchievementTest, GivesTrophiesInTheirOrder) {
   EXPECT_EQ(honourAndTrophyInTown(), "30 jiangbei_02(Clone)");
 }
 
+TEST_F(AchievementTest, ATrophyTellsWhatItBrings) {
+  AddToSampleGame(TableRow("Cup", {{"iID", 3}, {"sTitle", "Fruits"}, {"sValue", "FruitNum + 2"}}));
+  Open(WindowID_TrophyPanel);
+  Press("Fruits");
+  EXPECT_THAT(hand.ReadScreen(), Contains("农作物果实增加+2"));  // "more fruits"
+}
+
 TEST_F(AchievementTest, TellsWhyAnAwardCannotBeClaimedYet) {
   Open(WindowID_AwardAchie);
   Press("未达成", "荣耀值达成10点");                       // "not reached" in the line "for 10 honour"
