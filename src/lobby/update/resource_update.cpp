@@ -118,12 +118,13 @@ bool ResourceUpdateManager::CheckResourceCRC(const std::string& requiredVersions
 void ResourceUpdateManager::ShowTips() {
   // "5MB", "0.5MB" or "0.05MB".
   constexpr int KiB = 1024, MiB = 1024 * KiB;
-  const int size = _config.GetDownloadSize(_versionNumber);
+  const int installed = InstalledVersion();
+  const int size = _config.GetDownloadSize(_versionNumber, installed);
   const float sizeInMiB = float(size) / MiB;
   const std::string sizeText =
       size > MiB ? Format("{0}MB", int(sizeInMiB)) : Format(size > 100 * KiB ? "{0:F1}MB" : "{0:F2}MB", sizeInMiB);
   questionId = App_Panel::Instance().ShowCommonPopPanel(
-      CommonText(_config.FindIncConfig(_versionNumber) ? eText_incrementUpdate : eText_resourceUpdate),
+      CommonText(_config.FindIncConfig(_versionNumber, installed) ? eText_incrementUpdate : eText_resourceUpdate),
       Format(CommonText(eText_newResTips), sizeText), [this] { StartUpdate(); });
 }
 
@@ -157,7 +158,7 @@ void ResourceUpdateManager::StartUpdate() {
   if (!full) return UpdateComplete(false);
   CallAndClear(OnStartDownload);
   RunStep([this, full = *full] {
-    const IncConfig* const increment = _config.FindIncConfig(_versionNumber);
+    const IncConfig* const increment = _config.FindIncConfig(_versionNumber, InstalledVersion());
     const std::string& crc = increment ? increment->Crc : full.FullResourceCrc;
     const Pack pack{.isIncrement = bool(increment),
                     .url = increment ? increment->Url : full.FullResourceUrl,

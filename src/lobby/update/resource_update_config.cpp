@@ -167,8 +167,12 @@ uint32_t ResourceUpdateConfigNew::GetConfigCrc() const {
 const FullConfig* ResourceUpdateConfigNew::FindFullConfig(int gameVersion) const {
   return FindFirst(fullConfigList, [=](const FullConfig& pack) { return pack.BaseGameVersion == gameVersion; });
 }
-const IncConfig* ResourceUpdateConfigNew::FindIncConfig(int gameVersion) const {
-  return FindFirst(IncConfigList, [=](const IncConfig& pack) { return pack.BaseGameVersion == gameVersion; });
+const IncConfig* ResourceUpdateConfigNew::FindIncConfig(int gameVersion, int installed) const {
+  const FullConfig* const newest = FindFullConfig(gameVersion);
+  return FindFirst(IncConfigList, [=](const IncConfig& pack) {
+    return pack.BaseGameVersion == gameVersion && pack.VersionFrom <= installed && newest &&
+           pack.VersionTo == newest->MaxVersion;
+  });
 }
 const SubConfig* ResourceUpdateConfigNew::FindSubConfig(int gameVersion, int index) const {
   return FindFirst(SubConfigList, [=](const SubConfig& pack) {
@@ -176,8 +180,8 @@ const SubConfig* ResourceUpdateConfigNew::FindSubConfig(int gameVersion, int ind
   });
 }
 
-int ResourceUpdateConfigNew::GetDownloadSize(int gameVersion) const {
-  if (const IncConfig* const increment = FindIncConfig(gameVersion)) return increment->Size;
+int ResourceUpdateConfigNew::GetDownloadSize(int gameVersion, int installed) const {
+  if (const IncConfig* const increment = FindIncConfig(gameVersion, installed)) return increment->Size;
   const FullConfig* const full = FindFullConfig(gameVersion);
   return full ? full->FullResourceSize : 0;
 }

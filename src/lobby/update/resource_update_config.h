@@ -49,8 +49,9 @@ class ResourceUpdateConfigNew {
 
   // These return the first pack for this version of the game, or null.
   const FullConfig* FindFullConfig(int gameVersion) const;
-  const IncConfig* FindIncConfig(int gameVersion) const;
-  int GetDownloadSize(int gameVersion) const;  // bytes
+  // Only an increment that has all changes from the installed version of the bundles to the newest one.
+  const IncConfig* FindIncConfig(int gameVersion, int installed) const;
+  int GetDownloadSize(int gameVersion, int installed) const;  // bytes, of the increment or else of the full pack
 
   std::vector<FullConfig> fullConfigList;
   std::vector<IncConfig> IncConfigList;

@@ -66,14 +66,15 @@ TEST(ResourceUpdateConfig, ReadsTheSectionsThatAreComplete) {
 TEST(ResourceUpdateConfig, ReadsEachValueOfASection) {
   ResourceUpdateConfigNew config;
   config.Parse(Replace(full + increment + part, "\n", "\r\n"));
-  ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000) && config.FindSubConfig(1000, 2));
+  constexpr int installed = 3;  // the version of the bundles
+  ASSERT_TRUE(config.FindFullConfig(1000) && config.FindIncConfig(1000, installed) && config.FindSubConfig(1000, 2));
   const FullConfig& pack = *config.FindFullConfig(1000);
   EXPECT_EQ(pack.MinVersion, 1);
   EXPECT_EQ(pack.MaxVersion, 7);
   EXPECT_EQ(pack.FullResourceUrl, "http://a/full|2.zip");
   EXPECT_EQ(pack.FullResourceCrc, "0123abcd");
-  EXPECT_EQ(config.FindIncConfig(1000)->VersionFrom, 3);
-  EXPECT_EQ(config.FindIncConfig(1000)->VersionTo, 7);
+  EXPECT_EQ(config.FindIncConfig(1000, installed)->VersionFrom, 3);
+  EXPECT_EQ(config.FindIncConfig(1000, installed)->VersionTo, 7);
   EXPECT_EQ(config.FindSubConfig(1000, 2)->SubVersion, 5);
   EXPECT_FALSE(config.FindSubConfig(1000, 5));  // 5 is the part's version, and its index is 2
 }
@@ -85,13 +86,20 @@ TEST(ResourceUpdateConfig, FindsTheFirstPackOfAVersion) {
   EXPECT_EQ(config.FindFullConfig(1000)->MaxVersion, 7);
 }
 
-// If the list has an increment for this version of the game, the client downloads it, whichever bundles are installed.
-TEST(ResourceUpdateConfig, TheDownloadIsTheIncrementIfThereIsOne) {
+// An increment has the changes from one version of the bundles to another. If it began behind the installed version, or
+// ended before the newest one, some changes would be missing for good.
+TEST(ResourceUpdateConfig, TheDownloadIsTheFirstIncrementThatFits) {
+  const std::string early = Replace(Replace(increment, "-7", "-6"), "=12", "=11"),  // from version 3 to 6
+      late = Replace(Replace(increment, "3", "5"), "=12", "=13");                   // from version 5 to 7
   ResourceUpdateConfigNew config;
-  config.Parse(full + increment + Replace(full, "1000", "2000"));
-  EXPECT_EQ(config.GetDownloadSize(1000), 12);  // of the increment
-  EXPECT_EQ(config.GetDownloadSize(2000), 90);  // of the full pack
-  EXPECT_EQ(config.GetDownloadSize(3000), 0);
+  config.Parse(full + early + late + increment + Replace(full, "1000", "2000"));
+  constexpr int sizeOfFullPack = 90;
+  const struct {
+    int game, installed, size;
+  } cases[] = {{1000, 2, sizeOfFullPack}, {1000, 3, 12}, {1000, 4, 12}, {1000, 5, 13}, {1000, 6, 13},
+               {2000, 5, sizeOfFullPack}, {3000, 5, 0}};
+  for (const auto& [game, installed, size] : cases)
+    EXPECT_EQ(config.GetDownloadSize(game, installed), size) << game << " " << installed;
 }
 
 TEST(ResourceUpdateConfig, KeepsThePacksBeforeANumberThatIsTooLarge) {

@@ -143,6 +143,16 @@ TEST_F(ResourceUpdate, AddsAnIncrementAndRemovesTheBundlesThatItLists) {
   FileUtils::Delete(outside.string());
 }
 
+TEST_F(ResourceUpdate, ReplacesBundlesThatAreOlderThanTheBeginningOfTheIncrement) {
+  QVAssetPool::Instance().ResourceVersion = 4;
+  Offer(7, "inc", {{"new_bundle", "new"}});  // the changes from version 5 to 7
+  web.Put("/full", {{.bytes = archive}});
+  StartUpdate();
+  EXPECT_TRUE(WaitForResult(true));
+  EXPECT_THAT(web.TakeRequests(), Contains(testing::StartsWith("/full")));
+  EXPECT_EQ(Read("old_bundle"), "none");
+}
+
 TEST_F(ResourceUpdate, AsksForARestartAfterNewCode) {
   static std::vector<std::string> calls;
   HeadlessServices::onCall = [](std::string call) { calls.push_back(std::move(call)); };
