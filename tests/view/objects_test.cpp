@@ -13,6 +13,7 @@
 #include "battle/objects/reward_box.h"
 #include "battle/objects/theme_hazards.h"
 #include "battle/objects/townspeople.h"
+#include "battle/objects/traders.h"
 #include "battle/objects/trees_and_ores.h"
 #include "battle/objects/walls_and_doors.h"
 #include "config/tables.h"
@@ -32,6 +33,7 @@
 #include "ui/windows/common_windows.h"
 #include "view/hud/event_name.h"
 #include "view/hud/text_tips.h"
+#include "view/objects/event_views.h"
 #include "view/objects/mechanism_views.h"
 #include "view/objects/pickup_labels.h"
 #include "view/objects/tiles.h"
@@ -46,7 +48,8 @@ namespace {
 constexpr int notEnoughGold = 1;  // a code of LMEvent_SkillBtnPressTick
 // Config ids of entities.
 constexpr int itemPickup = 4001, weaponPickup = 4002, boxPickup = 7001;
-constexpr int plainTree = 10303, giftBox = 10800, plainCage = 10900, salesman = 10725, turnEvent = 10703;
+constexpr int plainTree = 10303, giftBox = 10800, plainCage = 10900, salesman = 10725, turnEvent = 10703,
+              boothSale = 10701;
 constexpr int ownPlayer = 7, friendOfPlayer = 8, nobody = -1;  // ids of players
 constexpr const char* notEnoughGoldText = "金币数量不足！";
 
@@ -540,6 +543,17 @@ TEST_F(OfferTest, ThePictureDoesNotComeBackWhenThePersonHasNothingLeft) {
   PostPress({.IndexOprate = OfferTaken, .PlayerUin = ownPlayer});
   HideNameOfPerson();
   EXPECT_EQ(CountPictures(), 1);
+}
+
+TEST_F(ObjectsTest, BoothsDescribeEachOfTheirSalesByChance) {
+  TEvent_Custom_Angel apples, bread, soup;
+  apples.sDesc = "apples", bread.sDesc = "bread", soup.sDesc = "soup";
+  const auto booths = Make<BoothSale>();
+  booths->event_Custom_Angels = {&apples, &bread, &soup};
+  AddEntity(booths, ETypeEntity::Goods, boothSale);
+  std::set<std::string> descriptions;
+  for (int i = 0; i < 100; ++i) descriptions.insert(FindView<BoothSaleView>(*booths)->GetTips());
+  EXPECT_THAT(descriptions, ElementsAre("apples", "bread", "soup"));
 }
 
 TEST_F(ObjectsTest, PeopleCallOutEveryTenSeconds) {

@@ -50,13 +50,12 @@ void BoothSaleView::BindView(Ref<BaseEntity> entity) {
   CreateTips();
 }
 
-// The description of one of the sales, by chance. An old rule, kept on purpose: the last one of several sales is never
-// described, since Next() leaves out its upper end.
+// The description of one of the sales, by chance.
 std::string BoothSaleView::GetTips() const {
   const auto* const booths = dynamic_cast<const BoothSale*>(BaseEntSelf.Get());
   if (!booths || booths->event_Custom_Angels.empty()) return {};
   const auto& sales = booths->event_Custom_Angels;
-  const auto index = std::size_t(CGameBoot::Randoms().Next(0, int(sales.size()) - 1));
+  const auto index = std::size_t(CGameBoot::Randoms().Next(0, int(sales.size())));
   return std::string(sales[index]->sDesc);
 }
 
