@@ -44,14 +44,11 @@ void CommonRewardItem::Show(const RewardDisplay& reward) {
 void RewardCells::Show(const Rewards& rewards, const char* itemError) {
   for (std::size_t i = 0; i < cells.size(); ++i) cells[i].GetNode().SetActive(false);
   for (std::size_t i = 0; i < std::min(rewards.size(), cells.size()); ++i) {
-    if (const auto display = GetRewardDisplay(rewards[i])) {
+    constexpr const char* heroError = "[通用奖励弹窗]没有找到正确的角色配置 ";  // "the tables lack hero …"
+    if (const auto display = GetRewardDisplay(rewards[i]))
       cells[i].Show(*display);
-    } else if (rewards[i].IsHero()) {
-      // "the tables lack this hero"
-      return Diagnostic::Error("[通用奖励弹窗]没有找到正确的角色配置 {0}", rewards[i].ItemId);
-    } else {
-      Diagnostic::Error("{0}{1}", itemError, rewards[i].ItemId);
-    }
+    else
+      Diagnostic::Error("{0}{1}", rewards[i].IsHero() ? heroError : itemError, rewards[i].ItemId);
   }
 }
 

@@ -152,9 +152,7 @@ TEST_F(SignInTest, EndsTheGlowOfAClaimedDayAlsoAfterAShortRun) {
   EXPECT_FALSE(isGlowing(firstDay));
 }
 
-// The client's tables may lack items and heroes of a newer server. An old rule, kept on purpose: the window shows
-// nothing behind an unknown hero.
-TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
+TEST_F(SignInTest, LeavesOutItemsAndHeroesThatOnlyANewerServerKnows) {
   constexpr int itemType = E_SERVER_ITEM_TYPE_BASE_ITEM, heroType = E_SERVER_ITEM_TYPE_ROLE;
   ErrorLog errors;
   CommonReward_Module::ShowWindow(  // each reward has a type, an id and a count
@@ -166,7 +164,7 @@ TEST_F(SignInTest, LeavesOutAnUnknownItemAndStopsAtAnUnknownHero) {
   constexpr int unknownHero = 777;
   CommonReward_Module::ShowWindow({{itemType, items::apple, 1}, {heroType, unknownHero, 1}, {itemType, items::axe, 1}});
   RunFrames();
-  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("苹果"), Not(Contains("斧头"))));  // "apple", "axe"
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"苹果", "斧头"}));  // "apple", "axe"
   // "the tables lack this item", "the tables lack this hero"
   EXPECT_THAT(errors.Take(),
               ElementsAre("[通用奖励弹窗]没有找到正确的道具配置 999999", "[通用奖励弹窗]没有找到正确的角色配置 777"));
