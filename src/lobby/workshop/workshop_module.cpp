@@ -104,22 +104,11 @@ std::vector<MakeCondition> WorkShop_Module::ConditionsOf(const TFormula& formula
   return conditions;
 }
 
-eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula) {
-  const bool isLevelTooLow = GetWorkShopLv(type) < level;
-  if (isLevelTooLow) return eFormulaState::eLocked;
-  const auto lacksFavour = [](const MakeCondition& one) { return NPCTask_Module::IsNPC(one.id) && !one.IsMet(); };
-  const bool isFavourTooLow = std::ranges::any_of(ConditionsOf(formula), lacksFavour);
-  if (isFavourTooLow) return eFormulaState::eLocked;
-  return IsUnlocked(type, formula.iID) ? eFormulaState::eUnLocked : eFormulaState::eCanUnlock;
-}
-
-// An unlocked formula stays unlocked, even while the person whose favour it needs is away. For all others, the
-// workshop's level in the formula's conditions decides.
+// An unlocked formula stays unlocked, even while the person whose favour it needs is away.
 eFormulaState WorkShop_Module::StateOf(E_WORKSHOP_TYPE type, const TFormula& formula) {
   if (IsUnlocked(type, formula.iID)) return eFormulaState::eUnLocked;
-  const auto conditions = ConditionsOf(formula);
-  const auto ownCondition = std::ranges::find(conditions, int(type), &MakeCondition::id);  // about this workshop
-  return StateOf(type, ownCondition == conditions.end() ? 0 : ownCondition->level, formula);
+  const bool areAllMet = std::ranges::all_of(ConditionsOf(formula), &MakeCondition::IsMet);
+  return areAllMet ? eFormulaState::eCanUnlock : eFormulaState::eLocked;
 }
 
 // An unlocked weapon is bought at its own price. Everything else costs the same to unlock and to make.

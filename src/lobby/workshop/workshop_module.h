@@ -46,8 +46,6 @@ class WorkShop_Module : public Module<WorkShop_Module> {
   int GetWorkShopLv(E_WORKSHOP_TYPE type);
   bool IsUnlocked(E_WORKSHOP_TYPE type, int formula);
   std::vector<MakeCondition> ConditionsOf(const TFormula& formula);
-  // The first is for a formula in the list of all formulas, where each level has its own section.
-  eFormulaState StateOf(E_WORKSHOP_TYPE type, int level, const TFormula& formula);
   eFormulaState StateOf(E_WORKSHOP_TYPE type, const TFormula& formula);
   bool HasOwnPrice(E_WORKSHOP_TYPE type, const TFormula& formula);  // true: an unlocked weapon, with a price of its own
   std::string_view PriceOf(E_WORKSHOP_TYPE type, const TFormula& formula);

@@ -150,7 +150,7 @@ struct WS_MakePage : Component {
     const auto showLevel = [&](WS_FormulaListItem& section, const TWorkshop& level) {
       section.Txt_Title->text = level.sDes;
       const auto showFormula = [&](WS_FormulaItem_Big& icon, const TFormula& formula) {
-        icon.Show(formula, Shops().StateOf(type, level.iLevel, formula), formula.iID == chosen);
+        icon.Show(formula, Shops().StateOf(type, formula), formula.iID == chosen);
       };
       section.Prefab_FormulaItem.Fill(FormulasOf(type, level.iLevel), KeyedBy(&TFormula::iID), showFormula);
     };

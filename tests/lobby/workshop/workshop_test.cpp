@@ -27,10 +27,12 @@
 #include "support/recorder.h"
 #include "support/sample_game.h"
 #include "support/screen_rect.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "ui/widgets/button_vok.h"
 
 using enum E_MSG_ID;
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -294,6 +296,28 @@ TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
   RunSeconds(0.1);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"铁匠铺等级达到2级", "(1/2)"}));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains("墨家小飞好感度达到2级")));
+}
+
+TEST_F(WorkshopTest, UnlocksAFormulaWhenBothOfItsWorkshopsAreReady) {
+  constexpr const char* crossbow = "Crossbow";
+  constexpr int crossbowId = 89001;
+  AddToSampleGame(TableRow("Item", {{"iID", crossbowId}, {"sName", crossbow}}) +
+                  TableRow("Formula", {{"iID", crossbowId}, {"sMakeCondition", "1;1|0;1"}}));
+  AddToStore(coins, 100);
+  const auto showFormula = [&] {
+    Use(smithy);
+    hand.Press(formulasTab);
+    RunSeconds(0.1);
+    hand.Press(crossbow);
+    RunSeconds(0.1);
+  };
+  BuyLevel(smithy);
+  showFormula();
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("道具作坊等级达到1级"), Not(Contains(unlock))));  // "the carpenter: 1"
+  App_Panel::Instance().CloseWindow(PanelType::WindowID_WorkShopPanel);
+  BuyLevel(carpenter);
+  showFormula();
+  EXPECT_THAT(hand.ReadScreen(), Contains(unlock));
 }
 
 TEST_F(WorkshopTest, KeepsAFormulaUnlockedWhileItsPersonIsAway) {
