@@ -18,9 +18,15 @@ E_MAIL_STATUS Mail_Module::StatusOf(const TMailData& mail) {
   return GetModuleData().areAllClaimed ? E_MAIL_STATUS_AWARD : E_MAIL_STATUS(mail.iStatus);
 }
 
+bool Mail_Module::HasUnclaimedItems(const TMailData& mail) {
+  return !mail.vecAccessoryData.empty() && StatusOf(mail) != E_MAIL_STATUS_AWARD;
+}
+
 // Each unread mail counts as a reward here, also if it came without items.
 void Mail_Module::UpdateRedPoint() {
-  const auto isNew = [](const auto& mail) { return mail->iStatus == E_MAIL_STATUS_NORMAL; };
+  const auto isNew = [this](const auto& mail) {
+    return mail->iStatus == E_MAIL_STATUS_NORMAL || HasUnclaimedItems(*mail);
+  };
   GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);
 }
 
@@ -129,8 +135,7 @@ bool Mail_Module::Delete(const std::set<int>& mails) {
   for (const int id : mails) {
     const TMailData* const mail = Find(id);
     if (!mail) continue;
-    const bool hasUnclaimedItems = !mail->vecAccessoryData.empty() && StatusOf(*mail) != E_MAIL_STATUS_AWARD;
-    if (hasUnclaimedItems) {
+    if (HasUnclaimedItems(*mail)) {
       areAllDeleted = false;
       continue;
     }

@@ -18,7 +18,7 @@ class Mail_Module : public Module<Mail_Module> {
     std::set<int> MailAlreayHandAwardList;  // despite its name: mails that are being claimed
     // All mails were claimed together. Until the next list, each counts as claimed, whatever its iStatus.
     bool areAllClaimed = false;
-    bool bHasAvailableReward = false;  // despite its name: there are unread mails. Shows the red point in the town
+    bool bHasAvailableReward = false;  // there are unread or unclaimed mails. Shows the red point in the town
   };
 
   void Refresh() { SendGetMailListReq(); }
@@ -34,6 +34,7 @@ class Mail_Module : public Module<Mail_Module> {
   const Records<TMailData>& GetAllMailInfo() { return GetModuleData().MailDatas; }
   TMailData* Find(int mailID);                    // null: not in the list
   E_MAIL_STATUS StatusOf(const TMailData& mail);  // use this, not iStatus: see areAllClaimed
+  bool HasUnclaimedItems(const TMailData& mail);
 
   // --- nothing here calls these
   int GetMailTotalCount() { return int(GetAllMailInfo().size()); }

@@ -44,7 +44,7 @@ struct MailItem : Component {  // a line in the list
     mail_residueTime_text->text = Format("剩余{0}天", secondsLeft / day + 1);  // "{0} days left", with the current one
     mail_closed->SetActive(!isOpened);
     mail_opened->SetActive(isOpened);
-    RedPoint->SetActive(!mail.vecAccessoryData.empty() && status != E_MAIL_STATUS_AWARD);
+    RedPoint->SetActive(Mails().HasUnclaimedItems(mail));
   }
   void ShowCheckBox(bool isVisible, bool isChecked) {
     constexpr float width = 35;

@@ -147,9 +147,11 @@ TEST_F(MailTest, ShowsNoErrorForAMailThatWasReadOnAnotherDevice) {
 TEST_F(MailTest, ClaimsTheItemsOfAMailOnce) {
   DeliverMail(gift, 3);
   OpenMails();
-  EXPECT_TRUE(HasRedPoint());
   hand.Press(gift);
-  hand.Press(claimButton);  // closes the mail
+  Mail_Module::GetModule().Refresh();  // as every 30 s
+  RunSeconds(0.5);
+  EXPECT_TRUE(HasRedPoint());  // the mail has been read, but not claimed
+  hand.Press(claimButton);     // closes the mail
   RunFrames();
   EXPECT_EQ(OwnedTimber(), 3);
   EXPECT_FALSE(HasRedPoint());
