@@ -46,18 +46,19 @@ struct Crop {
   std::vector<int> times;   // s: the length of each stage
   bool IsRipe(const Soil& soil) const { return soil.plant != 0 && soil.stage >= stages.size(); }
   int StageSeconds(std::size_t stage, const Soil& soil) const {
-    return times[stage] * 100 / (100 + soil.growthPercent);
+    return times[stage] * 100 / std::max(100 + soil.growthPercent, 1);  // at least 1 % of the usual speed
   }
 };
 
-int TrophyGrowthPercent(LobbyAccount& account) {
-  int percent = 0;
+// A bonus that all trophies of the player bring together, in percent if its kind ends with "%".
+int TrophyBonus(LobbyAccount& account, std::string_view kind) {
+  int sum = 0;
   for (const auto& trophy : MuseumOf(account)->vCupList) {
     const auto row = CDTMgr::Instance().DT_Cup.GetItemByID(trophy->iCupID);
     const GoodData bonus = row ? CDT_Goods_Goods::GetGoodData(row->sValue) : GoodData();
-    if (bonus.goodType == "GrowSpeed%") percent += int(bonus.value / 100);  // 100 are 1 %
+    if (bonus.goodType == kind) sum += int(bonus.percent ? bonus.value / 100 : bonus.value);  // 100 are 1 %
   }
-  return percent;
+  return sum;
 }
 
 // Brings a plot up to date. Newer tables may lack its crop, or have fewer stages.
@@ -114,7 +115,7 @@ void OnPlant(LobbyClient& client, const TMsgReqFarming& request) {
   Soil* const soil = GetFarm(client).Find(request.iSoilID);
   if (!soil) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_LOCK);
   if (soil->plant != 0) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_FARM_SOIL_USEING);
-  const Soil newSoil{.plant = request.iPlantID, .growthPercent = TrophyGrowthPercent(client.Account())};
+  const Soil newSoil{.plant = request.iPlantID, .growthPercent = TrophyBonus(client.Account(), "GrowSpeed%")};
   const Crop crop(newSoil);
   if (crop.times.empty()) return client.Refuse(E_MSG_ID_FARMING, E_SVR_RET_ERR_INVALIDPARAM);
   if (!client.server.ChangeItems(client.Account(), {{request.iPlantID, -1}}, NotifyType_Store))
@@ -169,7 +170,8 @@ void OnHarvest(LobbyClient& client, const TMsgReqFarmGet& request) {
   const auto crop = Crop(*soil).row;
   const auto reply = Make<TMsgRspFarmGet>();
   reply->iFruitID = crop->iFruitID;
-  reply->iGetNum = crop->iFruitNum * (request.bDouble ? 2 : 1);
+  const int fruits = std::max(crop->iFruitNum + TrophyBonus(client.Account(), "FruitNum"), 1);
+  reply->iGetNum = fruits * (request.bDouble ? 2 : 1);
   const bool hasWatchedAd = request.bDouble;
   const int refusal = client.server.Give(client.Account(), {{reply->iFruitID, reply->iGetNum}}, hasWatchedAd);
   if (refusal != 0) return client.Refuse(E_MSG_ID_FARM_GET, refusal);

@@ -64,6 +64,16 @@ struct FarmTest : LobbyTest {
     hand.Press("种植");      // sow
     RunSeconds(0.3);
   }
+  void GiveTrophy(int id) {
+    const auto trophy = Make<TCupInfo>();
+    trophy->iCupID = id;
+    MuseumOf(account)->vCupList.push_back(trophy);
+  }
+  void GiveTrophyWith(const char* bonus) {
+    constexpr int newTrophy = 3;
+    AddToSampleGame(TableRow("Cup", {{"iID", newTrophy}, {"sValue", bonus}}));
+    GiveTrophy(newTrophy);
+  }
   int ServersStatus(int plot) { return FarmOf(account)->vSoilList[std::size_t(plot - 1)]->iStatus; }
   int StoredCount(int item) const { return account.OwnedCount(item, NotifyType_Store); }
   static std::string LabelAtHero() {  // of the plot beside him; empty: none
@@ -126,15 +136,27 @@ TEST_F(FarmTest, SowsFertilisesAndHarvestsACrop) {
 
 TEST_F(FarmTest, GrowsCropsFasterWithTrophies) {
   constexpr double speed = 1.15;  // with these two trophies
-  for (const int id : {1, 2}) {
-    const auto trophy = Make<TCupInfo>();
-    trophy->iCupID = id;
-    MuseumOf(account)->vCupList.push_back(trophy);
-  }
+  for (const int id : {1, 2}) GiveTrophy(id);
   Sow(1);
   EXPECT_EQ(LabelAtHero(), "种子 00:00:17");  // seedSeconds / speed, in whole seconds
   RunSeconds(ripeAfter / speed + 1);
   EXPECT_EQ(ServersStatus(1), EN_SOIL_STATUS_GROWN);
+}
+
+TEST_F(FarmTest, HarvestsMoreFruitsWithATrophyForThem) {
+  GiveTrophyWith("FruitNum + 2");
+  Sow(1);
+  RunSeconds(ripeAfter + 1);
+  UsePlot(1);
+  hand.Press(harvest);
+  RunSeconds(0.3);
+  EXPECT_EQ(StoredCount(items::wheat), int(fruitsPerPlot) + 2);
+}
+
+TEST_F(FarmTest, CropsGrowHoweverSlowTrophiesMakeThem) {
+  GiveTrophyWith("GrowSpeed% - 100");
+  Sow(1);
+  EXPECT_EQ(LabelAtHero(), "种子 00:33:20");  // 100 times seedSeconds
 }
 
 TEST_F(FarmTest, HarvestsAllRipePlotsTwofoldForAnAd) {
