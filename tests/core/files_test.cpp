@@ -275,10 +275,10 @@ TEST_F(Files, KeepsTheFileWhenACopyFails) {
   EXPECT_THROW(FileUtil::FsReadAllText(unreadable), Failure);
 }
 
-TEST_F(Files, WriteAllBytesKeepsTheRestOfALongerFile) {  // an old rule, kept on purpose
+TEST_F(Files, WriteAllBytesReplacesTheWholeFile) {
   FileUtils::SaveFile(root + "data", "0123456789");
   FileUtil::WriteAllBytes(root + "data", "abc");
-  EXPECT_EQ(FileUtils::getDataFromFile(root + "data"), "abc3456789");
+  EXPECT_EQ(FileUtils::getDataFromFile(root + "data"), "abc");
 }
 
 TEST_F(Files, ReadsNumbersAndTextsAndLogsDamagedOnes) {

@@ -50,7 +50,7 @@ TEST(TimeUtil, NamesTheDaysAroundToday) {
                {-1, "yesterday 09:07"},
                {1, "tomorrow 09:07"},
                {-2, "2024.3.3 09:07"},
-               {-365, "today 09:07"}};  // an old rule, kept on purpose: it ignores the year
+               {-366, "2023.3.5 09:07"}};
   for (const auto& [days, text] : cases) {
     EXPECT_EQ(TimeUtil::ConvertTimestampToDateString(now + days * day, "today", "yesterday", "tomorrow", now), text);
   }

@@ -224,13 +224,8 @@ void FileUtil::FsWriteAllLine(const std::string& path, const Lines& content) {
 FileUtil::Lines FileUtil::FsReadAllLine(const std::string& path) { return SplitLines(FsReadAllText(path)); }
 std::string FileUtil::FsReadAllText(const std::string& path) { return WithoutByteOrderMark(ReadAll(path)); }
 
-// Overwrites the file from its beginning. If it was longer than `data`, its rest stays.
 void FileUtil::WriteAllBytes(const std::string& path, std::string_view data) {
-  std::ofstream(path, std::ios::app);  // creates the file; the mode below only opens an existing one
-  std::fstream stream(path, std::ios::in | std::ios::out | std::ios::binary);
-  stream.write(data.data(), std::streamsize(data.size()));
-  stream.close();
-  if (!stream) Diagnostic::Error("FileUtil FsWriteByte:cannot write " + path);
+  TryCall("FileUtil FsWriteByte:", [&] { WriteAtomically(path, data); });
 }
 
 FileUtil::Lines FileUtil::readStringsFromFile(const std::string& path) {

@@ -38,8 +38,8 @@ class FileUtil {
   static std::istream* CreateBinaryReader(std::fstream* fStream);
   static void FileStreamClose(std::fstream* stream);
   static void FsWriteAllLine(const std::string& path, const Lines& content);  // throws on failure
-  static void WriteAllBytes(const std::string& path, std::string_view data);  // keeps the rest of a longer file
-  static Lines readStringsFromFile(const std::string& path);                  // up to the first read error
+  static void WriteAllBytes(const std::string& path, std::string_view data);
+  static Lines readStringsFromFile(const std::string& path);  // up to the first read error
   static void copyFileFromDirectory(const std::string& pathSrc, const std::string& pathDes);
   static std::string convertByteArrayToString(std::string_view intput);
 };

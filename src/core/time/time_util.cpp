@@ -60,23 +60,21 @@ std::string TimeUtil::ConvertSecsToTimeStringCN(int seconds) {
 
 std::string TimeUtil::ConvertTimestampToDateString(int64_t timestamp, std::string_view today,
                                                    std::string_view yesterday, std::string_view tomorrow, int64_t now) {
-  const DateTime::Parts date = GetDataTimeByTimestamp(timestamp).GetParts();
+  const DateTime date = GetDataTimeByTimestamp(timestamp);
+  const DateTime::Parts parts = date.GetParts();
   const int64_t nowTicks = (now != 0 ? GetDataTimeByTimestamp(now) : DateTime::Now()).ticks;
-  // Only compares the days' numbers in their year, so the same day of another year also counts as today.
-  const auto isDay = [&](int64_t days) {
-    return DateTime{nowTicks + days * ticksPerDay}.GetParts().dayOfYear == date.dayOfYear;
-  };
+  const int64_t daysFromNow = date.ticks / ticksPerDay - nowTicks / ticksPerDay;
   std::string day;
-  if (isDay(0)) {
+  if (daysFromNow == 0) {
     day = today;
-  } else if (isDay(-1)) {
+  } else if (daysFromNow == -1) {
     day = yesterday;
-  } else if (isDay(1)) {
+  } else if (daysFromNow == 1) {
     day = tomorrow;
   } else {
-    day = Format("{0}.{1}.{2}", date.year, date.month, date.day);
+    day = Format("{0}.{1}.{2}", parts.year, parts.month, parts.day);
   }
-  return day + Format(" {0:00}:{1:00}", date.hour, date.minute);
+  return day + Format(" {0:00}:{1:00}", parts.hour, parts.minute);
 }
 
 DateTime TimeUtil::GetDataTimeByString(std::string_view text) {
