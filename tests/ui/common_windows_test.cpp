@@ -275,8 +275,7 @@ TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContent) {
   EXPECT_THAT(hand.ReadScreen(), testing::IsSupersetOf({"bread", "more"}));
   ItemTips_Module::ShowItemTipCustom(&slot, newOffsetX, newOffsetY, "name", "content");
   RunFrame(0.02);
-  // An old rule, kept on purpose: the additional line stays.
-  EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("name", "content", "more"));
+  EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("name", "content"));
   const auto& tip = ItemTips_Module::GetModule().GetModuleData();
   EXPECT_EQ(tip.offsetX, newOffsetX);
   EXPECT_EQ(tip.offsetY, newOffsetY);

@@ -35,5 +35,6 @@ void ItemTips_Module::ShowItemTipCustom(Weak<Node> target, float offsetX, float 
   data.offsetY = offsetY;
   data.customName = std::move(name);
   data.customContent = std::move(content);
+  data.addtionalContent.clear();
   OpenTipWindow();
 }
