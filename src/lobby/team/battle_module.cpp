@@ -145,7 +145,7 @@ void Battle_Module::ParserRudpSyncDataRsp(const Ref<TNotifySync>& rsp) {
   }
   const int firstFrame = rsp->OneGroupFrameData[0]->FrameID;
   const bool isRepeated = !firstFramesReceived.insert(firstFrame).second;
-  // An old rule, kept on purpose: messages that begin with frame 0 always count, also repeated ones.
+  // A message that begins with frame 0 always counts: it may repeat the first frames before a new one.
   if (isRepeated && firstFrame != 0) return;
   allServerNotifySyncDatas.push_back({rsp, TimeText(), battleStatus.seed});
   PassToLogic<E_MSG_UDP_ID_NOTIFY_SYNC>(rsp);

@@ -159,7 +159,7 @@ TEST_F(HeroUpgradeTest, ShowsTheNextStarIfAnotherOneIsMissingInTheTable) {
   EXPECT_THAT(hand.ReadScreen(), Contains("star 3"));
 }
 
-// A cell lists skills. An old rule, kept on purpose: where it names none, the skill of the last cell stays.
+// A cell lists skills. Where it names none, the skill of the last cell stays.
 TEST_F(HeroUpgradeTest, ACellWithFewerSkillsOnlyReplacesThoseThatItHas) {
   RoleUpgrade_UICtrl skills;
   skills.UpdateAwakenData("2001|2002|2003|2004");

@@ -390,7 +390,7 @@ TEST_P(TeamBattle, ExchangesFramesWithTheServer) {
   StartBattle();
   TakeBattleEvents();
   for (const int frame : {0, 0, 12, 12, 13}) SendFrame(frame);
-  // A repeated frame counts once. Frame 0 is an exception, kept on purpose.
+  // A repeated frame counts once, except for frame 0: a message that begins with it may also have a new frame.
   EXPECT_THAT(TakeBattleEvents(), ElementsAre("frame 0", "frame 0", "frame 12", "frame 13"));
 
   TakeSent();
