@@ -158,8 +158,8 @@ void EntityView::ChangeMainWeapon(const WeaponViewData& old, const WeaponViewDat
   CreateWeaponGo(ModelPaths(now), &now);
 }
 
-// Doesn't show the new weapon if one of its mounts has ever had a weapon that comes with a second one. This also holds
-// when that weapon is gone: an old rule, kept on purpose.
+// Doesn't show the new weapon if one of its mounts has ever had a weapon that comes with a second one. Otherwise it
+// might lie over the weapon in the hero's hand.
 void EntityView::ChangeSecondaryWeapon(const WeaponViewData& old, const WeaponViewData& now) {
   ClearWeaponGo(old);
   const auto paths = ModelPaths(now);

@@ -86,8 +86,8 @@ TEST_F(BulletViewsTest, ViewsKeepTheirModelForTheNextBulletInItsOwnSize) {
   EXPECT_EQ(models[0]->local.scale.x, twiceAsLarge);
 }
 
-// "60 % of the way" is meant for each rendered frame, however long it is. The view of a ring jumps, and only closes
-// gaps slowly that nobody can see. Both are old rules, kept on purpose.
+// "60 % of the way" means in each rendered frame, however long it is. The view of a ring jumps, and only closes gaps
+// slowly that nobody can see.
 TEST_F(BulletViewsTest, ViewsFollowTheirBulletInTheWayOfTheirClass) {
   constexpr double frameLength = 0.1;  // s
   const struct {

@@ -137,7 +137,7 @@ void ThrownBladeView::Fly(const EntityViewState& state) {
   MoveAndSpin(isAtHeightOfBullet ? gap * share : GlideStep(state, gap), {0, 1, 0});
 }
 
-// The view jumps to its bullet, and only a gap that can't be seen is closed slowly: an old rule, kept on purpose.
+// The view jumps to its bullet. Only a gap that can't be seen is closed slowly.
 void HeroRingView::Fly(const EntityViewState& state) {
   const Vector3 gap = GapTo(state);
   const float share = gap.Length() > negligibleGap ? 1 : 0.7f;

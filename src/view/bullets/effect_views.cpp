@@ -89,7 +89,7 @@ void EffectViewLinkLine::SetSize(float length) { line->GetNode().local.scale = {
 void EffectViewTrailRenderer::ResetTrailRenderer() { trailRenderer->Clear(); }
 
 void EffectViewTrailRenderer::Update() {
-  constexpr int framesBefore = 15;  // an old number, kept on purpose
+  constexpr int framesBefore = 15;
   if (isResetAtFirst || ++tick <= framesBefore) return;
   isResetAtFirst = true;
   ResetTrailRenderer();

@@ -183,7 +183,7 @@ void PlayerView::FollowPreviewPos(const EntityViewState& state) {
   UpdatePreDisplay(state);
   const Vector3 before = GetNode().WorldTransform().position;
   Follow(state, PreviewPos);
-  constexpr float shareOfStep = 0.99f;  // an old rule, kept on purpose
+  constexpr float shareOfStep = 0.99f;  // nobody can see the rest
   SetWorldPosition(before.Lerp(GetNode().WorldTransform().position, shareOfStep));
 }
 
