@@ -117,8 +117,8 @@ TEST(CommonFsm, ChangesAtOnceAndKeepsTheStateThatLeaveHasSet) {
   fsm.SetState(2);
   fsm.UpdateState(0.5f);
   EXPECT_THAT(TakeCallLog(), ElementsAre("1 ends for 2", "2 begins", "2 runs for 500 ms"));
-  // The change to state 3, which state 2 makes while it ends, comes in the middle of the change to state 1. An old
-  // rule, kept on purpose: so state 1 ends without having begun, and state 3 begins twice.
+  // The change to state 3, which state 2 makes while it ends, comes in the middle of the change to state 1. So state 1
+  // ends without having begun, and state 3 begins twice.
   fsm.SetState(1);
   EXPECT_THAT(TakeCallLog(), ElementsAre("2 ends for 1", "1 ends for 3", "3 begins", "3 begins"));
   EXPECT_EQ(fsm.GetCurState(), 3);
@@ -227,5 +227,5 @@ TEST(Pools, ReleaseListReleasesTheLastObjectFirst) {
 }
 
 TEST(Pair, HasAHashCodeOfBothValues) {
-  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 2 * 64536 + 1);  // an odd factor, kept on purpose: it isn't 65536
+  EXPECT_EQ((Pair<int, int>{1, 2}.GetHashCode()), 2 * 64536 + 1);  // the factor isn't 65536
 }

@@ -285,7 +285,7 @@ TEST_F(GmFrames, WritesTheFramesOfATeamBattleToAFile) {
   const std::string line =
       "ClientFrameID:7, IsMiss :False, PlayerId:77,mPosX:0, mPosY :0, dirX:0, dirY: 0, fire : True, skill : 0, "
       "longPress : False,touch : 0";
-  // An old format, kept on purpose: nothing separates two frames that came together.
+  // Nothing separates two frames that came together.
   EXPECT_EQ(ReadFileWithPrefix(folder, "Client_"), "9:08:07:006," + line + ",SkillID :1003,#seed#:3\n");
   EXPECT_EQ(ReadFileWithPrefix(folder, "Server_"),
             "9:08:07:016,SvrFrame:5," + line + "\t,SkillID :1003SvrFrame:6," + line + "\t,SkillID :1003,#seed#:4\n");
