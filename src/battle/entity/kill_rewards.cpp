@@ -61,13 +61,14 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
   if (weapons[0]->ID == bombWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }
 
-// Reports the victim, with all tasks that run and want kills. deadID: the victim's config id.
+// Reports the victim, with all goals of running tasks that want kills. deadID: the victim's config id.
 void Player::CheckReportKillTask(const std::vector<Ref<TUserTaskInfo>>& tasks, int deadID) {
-  std::vector<int> desireIDs;  // a task's desire is what it wants
+  std::vector<int> desireIDs;  // a task's desires are its goals
   for (const auto& task : tasks) {
-    if (task->bTaskState != E_TASK_STATE_PROGRESS || task->vecDesire.empty()) continue;
-    const auto& desire = task->vecDesire[0];
-    if (desire->iCommonId == E_TASK_TARGET_KILL) desireIDs.push_back(desire->iDesireId);
+    if (task->bTaskState != E_TASK_STATE_PROGRESS) continue;
+    for (const auto& desire : task->vecDesire) {
+      if (desire->iCommonId == E_TASK_TARGET_KILL) desireIDs.push_back(desire->iDesireId);
+    }
   }
   X2MBridge::Post(LMEvent_ReportKill{.desires = std::move(desireIDs), .victim = deadID});
 }

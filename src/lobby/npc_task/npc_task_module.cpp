@@ -270,7 +270,7 @@ int NPCTask_Module::FindLeaver(const TUserTaskInfo& task, const TTaskInfo& row) 
   return livesInTown ? 0 : row.iNpcSubmitID;  // others came only for this task
 }
 
-// Reports a goal that the player reaches by talking, and draws the task's award.
+// Reports the goals that the player reaches by talking, and draws the task's award.
 void NPCTask_Module::HandInTask(const TUserTaskInfo& task, const TTaskInfo& row, int lastLine) {
   const auto awardRequest = Make<TMsgReqGetTaskInfo>();
   awardRequest->iTaskId = task.iTaskId;
@@ -278,24 +278,30 @@ void NPCTask_Module::HandInTask(const TUserTaskInfo& task, const TTaskInfo& row,
 
   const AfterTalk afterTalk{.scene = CGameBoot::Instance()->Launcher(), .leaver = FindLeaver(task, row)};
 
-  // The goal.
+  // The goals. The person disappears with the reply to the last of these requests.
+  struct Report {
+    int kind, desire, value;
+  };
+  std::vector<Report> reports;
+  for (const auto& goal : task.vecDesire) {
+    const int kind = goal->iCommonId, desire = goal->iDesireId;
+    const bool isTalk = kind == E_TASK_TARGET_DIALOG && task.bTaskState == E_TASK_STATE_PROGRESS;
+    const bool isDelivery = kind == E_TASK_TARGET_COST && task.bTaskState == E_TASK_STATE_FINISHED;
+    if (isTalk) reports.push_back({kind, desire, lastLine});
+    if (isDelivery) reports.push_back({kind, desire, goal->iDesireNum});
+    if (kind == E_TASK_TARGET_RESCUE) reports.push_back({kind, desire, row.iNpcID});
+  }
   const bool isInRun = !CGameBootState::IsLobbyState();
   const bool isAwardLater = isInRun && row.iNpcSubmitID != 0;  // the player gets it when he talks to that person
-  const auto goal = task.vecDesire.empty() ? nullptr : task.vecDesire[0];
-  const int kind = goal ? goal->iCommonId : 0;
-  const bool isTalk = kind == E_TASK_TARGET_DIALOG && task.bTaskState == E_TASK_STATE_PROGRESS;
-  const bool isReported = isTalk || kind == E_TASK_TARGET_RESCUE || kind == E_TASK_TARGET_COST;
-  if (isReported) {
-    int value = goal->iDesireNum;  // for a delivery
-    if (isTalk) value = lastLine;
-    if (kind == E_TASK_TARGET_RESCUE) value = row.iNpcID;
-    SendProgress(kind, goal->iDesireId, value, isAwardLater ? afterTalk : AfterTalk());
+  for (const Report& report : reports) {
+    const bool isLastRequest = isAwardLater && &report == &reports.back();
+    SendProgress(report.kind, report.desire, report.value, isLastRequest ? afterTalk : AfterTalk());
   }
 
-  // The award. The person disappears with the reply to the last of these requests.
+  // The award.
   if (!isAwardLater) {
     ProtoController::SendRequest(E_MSG_ID_DRAW_TASK_AWARD, awardRequest, this, &NPCTask_Module::OnTaskAward, afterTalk);
-  } else if (!isReported) {
+  } else if (reports.empty()) {
     afterTalk.RemoveLeaver();
   }
 }

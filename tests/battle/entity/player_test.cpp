@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 
 #include "battle/combat/entity_data.h"
 #include "battle/combat/foods.h"
@@ -76,6 +77,9 @@ class HeroTest : public testing::Test {
   void Eat(int food) {
     constexpr int placeInBag = 0;
     run.Hero().FoodBuffComp->AddFoodBuff(food, food, placeInBag);
+  }
+  int CountAchievements(EN_ACHI_TYPE type) {  // since the last call
+    return int(std::ranges::count(run.Take<LMEvent_AppearAchievement>(), type, &LMEvent_AppearAchievement::Type));
   }
   int64_t AttackOfHero() { return run.Hero().DataEntity->attribute->AttackValue.Value(); }
   std::vector<int> CarriedWeapons() {
@@ -419,29 +423,30 @@ TEST_F(HeroTest, AHeroIsRemovedWhetherHeDiesBeforeOrAfterHisPlayerLeavesTheTeam)
 
 // --- tasks, view, changes of the hero
 
-TEST_F(HeroTest, AKillIsReportedForTheRunningTasksThatWantKills) {
+TEST_F(HeroTest, AKillIsReportedForAllGoalsOfRunningTasksThatWantKills) {
   run.ChangeContext([](BattleContext& context) {
-    for (const auto& [state, kind] : {std::pair(int(E_TASK_STATE_PROGRESS), int(E_TASK_TARGET_KILL)),
-                                      {E_TASK_STATE_PROGRESS, E_TASK_TARGET_GAME},
-                                      {E_TASK_STATE_FINISHED, E_TASK_TARGET_KILL}}) {
-      const auto desire = Make<TSimpleDesire>();
-      desire->iCommonId = kind;
-      desire->iDesireId = 10 * state + kind;  // tells the three tasks apart
+    const auto addTask = [&](E_TASK_STATE state, const std::map<int, E_TASK_TARGET_TYPE>& goals) {  // by id
       const auto task = Make<TUserTaskInfo>();
-      task->bTaskState = state;
-      task->vecDesire = {desire};
+      task->bTaskState = uint8_t(state);
+      for (const auto& [id, kind] : goals) {
+        const auto goal = Make<TSimpleDesire>();
+        goal->iDesireId = id;
+        goal->iCommonId = kind;
+        task->vecDesire.push_back(goal);
+      }
       context.tasks.push_back(task);
-    }
+    };
+    addTask(E_TASK_STATE_PROGRESS, {{1, E_TASK_TARGET_KILL}, {2, E_TASK_TARGET_GAME}, {3, E_TASK_TARGET_KILL}});
+    addTask(E_TASK_STATE_FINISHED, {{4, E_TASK_TARGET_KILL}});
   });
   const auto monster = AddMonster(inFirstRoom);
   monster->BeHit({.src = run.Hero().Body(), .num = 99, .bNeedFight = false});
   run.Step();
   const auto reports = run.Take<LMEvent_ReportKill>();
   ASSERT_THAT(reports, SizeIs(1));
-  EXPECT_THAT(reports[0].desires, ElementsAre(10 * E_TASK_STATE_PROGRESS + E_TASK_TARGET_KILL));
+  EXPECT_THAT(reports[0].desires, ElementsAre(1, 3));
   EXPECT_EQ(reports[0].victim, dummy);
-  const auto achievements = run.Take<LMEvent_AppearAchievement>();
-  EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_KILL_NUM, &LMEvent_AppearAchievement::Type), 1);
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
 }
 
 TEST_F(HeroTest, KillsOfTheHerosHelperAreReportedForHisTasksButNotThoseOfATrap) {

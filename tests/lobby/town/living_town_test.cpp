@@ -465,6 +465,25 @@ TEST_F(LivingTown, DropsTheAwardOfATaskOnceInARun) {
   EXPECT_EQ(OwnedCount(bread), 1);
 }
 
+TEST_F(LivingTown, ReportsATalkInARunForAllGoalsThatWantOne) {
+  const auto& tasks = PeopleOf(account).tasks;
+  const Ref<TUserTaskInfo> task = *std::ranges::find(tasks, messageTask, &TUserTaskInfo::iTaskId);
+  task->bTaskState = E_TASK_STATE_PROGRESS;
+  const auto talk = task->vecDesire.at(0), secondTalk = Make<TSimpleDesire>(), kill = Make<TSimpleDesire>();
+  secondTalk->ReadFrom(talk->Encoded());
+  secondTalk->iDesireId = 98;
+  kill->iDesireId = 99;
+  kill->iCommonId = E_TASK_TARGET_KILL;
+  kill->iDesireNum = 1;
+  task->vecDesire = {kill, talk, secondTalk};
+  NPCTask_Module::SendReqQueryTaskInfo();
+  GoToBattle();
+  NPCTask_Module::SetCurNpcID(people::traveller, NPCTask_Module::GetModule().GetTaskByID(messageTask));
+  NPCTask_Module::GetModule().FinishTalk(noLine);
+  RunSeconds(1);
+  for (const auto& goal : task->vecDesire) EXPECT_EQ(goal->iCurrentNum, goal == kill ? 0 : 1) << goal->iDesireId;
+}
+
 // A person stands still while the player talks to him. In a team's battle, he would stop on this device only, and the
 // battles would differ.
 TEST_F(LivingTown, StopsAPersonDuringATalkExceptInATeamsBattle) {
