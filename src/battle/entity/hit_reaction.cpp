@@ -24,18 +24,19 @@
 
 // --- a hit
 
-// The account of the player whose hero has hit. Hits of the hero's summoned helpers count for him, too. 0: no player.
-static int64_t CreditedPlayer(BaseEntity* source) {
+// The hero who gets the credit for a hit. Hits of his summoned helpers count for him, too. Null: no hero has hit.
+static const Player* CreditedHero(const BaseEntity* source) {
   const auto* entity = dynamic_cast<const Entity*>(source);
   if (entity && entity->TypeEntity == ETypeEntity::Assist) entity = entity->CallerEntity.Get();
-  const auto* const player = dynamic_cast<const Player*>(entity);
-  return player ? player->PlayerUinID : 0;
+  return dynamic_cast<const Player*>(entity);
 }
 
 // The kills of the own hero count for his player's achievements. killer: null if nobody gets the credit.
 static void ReportAchievement(const Entity& victim, const BaseEntity* killer) {
-  const auto* const player = dynamic_cast<const Player*>(killer);
-  if (!player || !player->IsSelf) return;
+  // The buffs of a burning area name the victim itself. If the player is alone, it burns for him.
+  const bool hasBurntForPlayer = killer == &victim && !BattleContext::Get().isTeamBattle;
+  const Player* const hero = hasBurntForPlayer ? WorldMgr::Get()->EntHost() : CreditedHero(killer);
+  if (!hero || !hero->IsSelf) return;
   if (victim.TypeEntity == ETypeEntity::Monster) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_NUM, 1);
   if (victim.TypeEntity == ETypeEntity::Boss) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KILL_BOSS, 1);
 }
@@ -74,13 +75,14 @@ void Entity::BeHit(const HpChange& hit) {
   }
   SetHPValue(after);
   SendChangeHPView(after - before);
+  const Player* const creditedHero = CreditedHero(source ? source.Get() : hit.dealer);
   X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
                                      .Num = int(shownNumber),
                                      .HP = int(HPValue()),
                                      .MaxHP = int(HPMaxValue()),
                                      .SrcGo = Ref<LogicGo>(hit.src),
                                      .AtkType = hit.atkType,
-                                     .PlayerUin = CreditedPlayer(source ? source.Get() : hit.dealer)});
+                                     .PlayerUin = creditedHero ? creditedHero->PlayerUinID : 0});
   if (lost < 0) return;  // healed
 
   // --- flinch, death, push

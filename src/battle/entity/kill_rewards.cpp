@@ -52,13 +52,12 @@ void Player::OnBeKill(const std::string&, int, const EventArgs& args) {
     CheckReportKillTask(context.tasks, victimID);
   }
 
-  // --- achievements for two weapons. Only the first weapon that the hero carries counts
-  const auto& weapons = WeaponComp->WeaponList();
-  const bool isOfOwnHero = isOwnKill && mWorldMgr->EntHost() == this;
-  if (!isOfOwnHero || weapons.empty() || !weapons[0]) return;
+  // --- achievements for two weapons. The one in his hand counts
+  if (!isOwnKill || mWorldMgr->EntHost() != this) return;
   constexpr int keyboardWeapon = 83022, bombWeapon = 80021;
-  if (weapons[0]->ID == keyboardWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
-  if (weapons[0]->ID == bombWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
+  const int weapon = WeaponComp->GetMainWeaponID();
+  if (weapon == keyboardWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_KEYBOARD_KILL, 1);
+  if (weapon == bombWeapon) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_BOOM_KILL, 1);
 }
 
 // Reports the victim, with all goals of running tasks that want kills. deadID: the victim's config id.

@@ -449,7 +449,7 @@ TEST_F(HeroTest, AKillIsReportedForAllGoalsOfRunningTasksThatWantKills) {
   EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
 }
 
-TEST_F(HeroTest, KillsOfTheHerosHelperAreReportedForHisTasksButNotThoseOfATrap) {
+TEST_F(HeroTest, KillsOfTheHerosHelperCountForTasksAndAchievementsButNotThoseOfATrap) {
   constexpr int squire = 160001, trap = 10900;
   const auto helper = run.Map().AddRoleToPos(squire, inFirstRoom, &run.Hero());
   const auto turret = run.World().CreateEntity<NeutralTrapEntity>(trap, inFirstRoom, Rotation::identity);
@@ -457,14 +457,30 @@ TEST_F(HeroTest, KillsOfTheHerosHelperAreReportedForHisTasksButNotThoseOfATrap) 
   AddMonster(inFirstRoom)->BeHit({.src = helper->Body(), .num = 99, .bNeedFight = false});
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
   AddMonster(inFirstRoom)->BeHit({.src = turret->Body(), .num = 99, .bNeedFight = false});
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), IsEmpty());
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 0);
+}
+
+TEST_F(HeroTest, AKillCountsForTheAchievementOfTheWeaponInHisHand) {
+  constexpr int marksmanRifle = 83022;
+  const auto kill = [&] {
+    AddMonster(inFirstRoom)->BeHit({.src = run.Hero().Body(), .num = 99, .bNeedFight = false});
+    run.Step();
+  };
+  run.Hero().WeaponComp->OnPickWeapon(marksmanRifle, {.createPos = inFirstRoom});  // beside his first weapon
+  kill();
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KEYBOARD_KILL), 1);
+  run.Hero().WeaponComp->ChangeWeapon();  // back to the first one
+  kill();
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KEYBOARD_KILL), 0);
 }
 
 // An area, such as the fire that a bomb leaves, gives its buffs to monsters as if they came from the monsters
 // themselves.
-TEST_F(HeroTest, AMonsterThatHasBurntInAnAreaIsReportedForTheTasksOfThePlayer) {
+TEST_F(HeroTest, AMonsterThatHasBurntInAnAreaCountsForTasksAndAchievementsOfAPlayerAlone) {
   constexpr int burning = 5011;
   run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // only then, buffs hurt monsters
   const auto monster = AddMonster(inFirstRoom);
@@ -473,6 +489,7 @@ TEST_F(HeroTest, AMonsterThatHasBurntInAnAreaIsReportedForTheTasksOfThePlayer) {
   ASSERT_TRUE(run.StepUntil([&] { return monster->IsDead(); }, 3s));
   run.Step();
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
 }
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
