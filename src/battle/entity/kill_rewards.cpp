@@ -18,9 +18,9 @@ void Player::OnMonsterBeHitBeHit(const std::string&, int, const EventArgs& args)
   if (!isOwnHit) return;
   const CAttributeBase& attribute = *DataEntity->attribute;
   if (!IsDead() && attribute.HitVampireResult > 0) ChangeHP(-attribute.HitVampireResult);  // heals
-  const FP percent = attribute.HitRecoverMPPercent.Value() * 100;
-  // 0 % draws no random number. Otherwise the chance is a little higher: with 30 %, 31 of the 100 numbers give energy.
-  if (percent <= 0 || RandomMgr::Get().Range(0, 100) > percent) return;
+  // The chance is in ten-thousandths. With 0, there is no random draw.
+  const int64_t chance = attribute.HitRecoverMPPercent.ValueLong();
+  if (chance <= 0 || RandomMgr::Get().Range(0, 10000) >= chance) return;
   const int64_t energy = attribute.HitRecoverMPPercent_RecoverMP.Value();
   if (energy > 0) DataEntity->ExcuteAttributes("MPRecover", energy);
 }

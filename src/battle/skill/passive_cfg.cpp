@@ -17,8 +17,7 @@ const char* NameOf(PassiveSkillEventType type) {
   return names[std::size_t(type)];
 }
 
-// Draws a number from 0 to 100. So even a chance of 0 % succeeds in one of 101 draws.
-bool PassivePreConditionCfg_Random::IsValid() const { return RandomMgr::Get().Range(0, 101) <= mValue; }
+bool PassivePreConditionCfg_Random::IsValid() const { return RandomMgr::Get().Range(0, 100) < mValue; }
 
 // In spite of the name, this compares no percentage: it accepts each target that has HP left.
 bool PassiveTargetFilter_HpPercent::IsValid(const Entity& target) const {

@@ -22,6 +22,7 @@
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
+#include "battle/world/random_mgr.h"
 #include "platform/failure.h"
 #include "proto/battle_room.h"
 #include "proto/enums.h"
@@ -297,7 +298,7 @@ TEST_F(HeroTest, ChangesThatComeWithAnInputAreApplied) {
 TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   Player& hero = run.Hero();
   for (const char* const change : {"HitVampire + 2", "KillVampire + 8",  // HP
-                                   "HitRecoverMP% + 10000",              // the chance that a hit gives energy: 100 %
+                                   "HitRecoverMP% + 100",                // the chance that a hit gives energy: 100 %
                                    "HitRecoverMPPercent_RecoverMP + 3", "KillRecoverMP + 5"}) {  // energy
     hero.DataEntity->ExcuteAttributes(change);
   }
@@ -315,6 +316,26 @@ TEST_F(HeroTest, AHeroGetsHpAndEnergyForHitsAndKills) {
   EXPECT_EQ(gainOfHit(hero, 1), (Gain{.hp = 2, .energy = 3}));
   EXPECT_EQ(gainOfHit(*monster, 1), (Gain{.hp = 0, .energy = 0}));
   EXPECT_EQ(gainOfHit(hero, 99), (Gain{.hp = 2 + 8, .energy = 3 + 5}));  // a kill is a hit, too
+}
+
+TEST_F(HeroTest, AHitGivesEnergyWithExactlyItsChance) {
+  Player& hero = run.Hero();
+  for (const char* const change : {"HitRecoverMP% + 30", "HitRecoverMPPercent_RecoverMP + 1"}) {
+    hero.DataEntity->ExcuteAttributes(change);
+  }
+  const auto monster = AddMonster(inFirstRoom);
+  for (const int drawn : {2999, 3000}) {
+    uint64_t seed = 0;  // with which the next random draw gives this number
+    const auto drawNext = [&] {
+      RandomMgr::Get().SetSeed(seed);
+      return RandomMgr::Get().Range(0, 10000);
+    };
+    while (drawNext() != drawn) ++seed;
+    RandomMgr::Get().SetSeed(seed);
+    hero.DataEntity->CurrentMP = 10;
+    monster->BeHit({.src = hero.Body(), .num = 1, .bNeedFight = false});
+    EXPECT_EQ(hero.DataEntity->CurrentMP, drawn < 3000 ? 11 : 10);
+  }
 }
 
 TEST_F(HeroTest, FoodHealsAtOnceOrWorksForAWhile) {

@@ -552,7 +552,7 @@ TEST_F(SkillPartsTest, AChancePassesAsOftenAsItsPercentageSays) {
   };
   EXPECT_EQ(countPassesOf200(100), 200);
   EXPECT_NEAR(countPassesOf200(50), 100, 40);
-  EXPECT_LT(countPassesOf200(0), 20);  // an old rule: of the draws from 0 to 100, a 0 passes
+  EXPECT_EQ(countPassesOf200(0), 0);
 }
 
 TEST_F(SkillPartsTest, TheFilterForHPPercentAcceptsAllThatLive) {
