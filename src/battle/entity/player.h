@@ -142,7 +142,7 @@ class Player : public Entity {
   bool isPressDelayed = false;
 
   std::unique_ptr<CBattleData> _BattleData;  // null before the first BattleData()
-  PropData curFellTool;                      // the tool that IsCanHitBreak() has chosen last. Id 0: none yet
+  PropData curFellTool;                      // the tool that IsCanHitBreak() has chosen last. Id 0: none
   Ref<TreeOrOre> fellTarget;                 // the tree or ore of the stroke that runs or waits. null: none
   FP strokeWaitEnd;                          // s, of WorldMgr::CurTime(). 0: no stroke waits
   bool isSelfViewCanFollowEnt = true;

@@ -24,7 +24,10 @@ int Player::IsCanHitBreak() {
   const auto* const target = dynamic_cast<const TreeOrOre*>(OptTarget.Get());
   if (!IsCanFell() || !target) return impossible;
   const auto& toolIDs = target->FellItemList;
-  if (toolIDs.empty()) return possible;  // the strokes still wear the tool that he has used last
+  if (toolIDs.empty()) {
+    curFellTool = {};  // so the strokes wear no tool
+    return possible;
+  }
   const auto& items = CDTMgr::Instance().DT_Item;
   const auto fits = [&](const TItem& row, int useType) {
     return row.iUseType == useType && std::ranges::find(toolIDs, row.iID) != toolIDs.end();

@@ -138,7 +138,15 @@ TEST_F(TreesAndOres, NothingIsLeftOfAMinedOre) {
   EXPECT_TRUE(ore->IsDisposed());
 }
 
-TEST_F(TreesAndOres, ABushNeedsNoTool) { EXPECT_TRUE(Strike(*Put(bush))); }
+TEST_F(TreesAndOres, ABushNeedsNoToolAndWearsNone) {
+  const auto tree = Put(oak);
+  GiveTool(axe);
+  EXPECT_TRUE(Strike(*tree));
+  EXPECT_THAT(Durabilities(), ElementsAre(90));
+  tree->DisposeAll();
+  EXPECT_TRUE(Strike(*Put(bush)));
+  EXPECT_THAT(Durabilities(), ElementsAre(90));
+}
 
 TEST_F(TreesAndOres, WithoutAnAxeThePlayerIsToldThatItIsMissing) {
   const auto tree = Put(oak);
