@@ -66,22 +66,22 @@ void WorldHits::SendRecover(Entity* target, int64_t value) {
   SendHit(target, {.attack_Before = value, .type = EAttackType::Add, .sourcetype = EAttackSource::eRecover});
 }
 
-// source: whom the buff is from.
-static void GiveBuff(WorldHits& world, Entity* target, Entity* source, int buffid, std::vector<FP> args) {
-  if (WorldMgr::Get()->IsBattleEnding) return;  // the timers that a buff needs have ended already
-  if (!target || world.CheckImmuneElem(target, buffid)) return;
-  if (target->IsDead() && source != target) return;  // a stun would keep the dead from falling over
+// source: whom the buff is from. Returns false if the target doesn't get it.
+static bool GiveBuff(WorldHits& world, Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+  if (WorldMgr::Get()->IsBattleEnding) return false;  // the timers that a buff needs have ended already
+  if (!target || world.CheckImmuneElem(target, buffid)) return false;
+  if (target->IsDead() && source != target) return false;  // a stun would keep the dead from falling over
   Send(target, GameBattleActType::EBattle_Action_Add_Buff,
        GameBattleTransle::BuffStruct{.entity = Ref(source), .buffId = buffid, .args = std::move(args)});
+  return true;
 }
 
 void WorldHits::SendBuff(Entity* target, Entity* source, int buffid, std::vector<FP> args) {
+  const bool isGiven = GiveBuff(*this, target, source, buffid, std::move(args));
   constexpr int freezeBuff = 9539;
   const auto* const player = dynamic_cast<Player*>(source);
-  if (buffid == freezeBuff && player && player->IsSelf) {
-    X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);  // also if the target is immune
-  }
-  GiveBuff(*this, target, source, buffid, std::move(args));
+  const bool hasFrozen = isGiven && buffid == freezeBuff && player && player->IsSelf;
+  if (hasFrozen) X2MBridge::SendL2MAppearAchievement(EN_ACHI_TYPE_FREEZE_COUNT, 1);
 }
 
 void WorldHits::SendBuff(Entity* target, int buffid, std::vector<FP> args) {

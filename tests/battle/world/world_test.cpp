@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "battle/combat/entity_data.h"
 #include "battle/entity/assist_entity.h"
 #include "battle/objects/cage.h"
@@ -18,6 +20,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
 #include "shell/events/network.h"
+#include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "support/sample_game.h"
 #include "support/table_rows.h"
@@ -255,6 +258,18 @@ iID   iBuffID  iDizzyChance  sAttribute
   EXPECT_THAT(refusedBuffs(), ElementsAre(stun, poisonAndIce));
   attribute.ImmuneElemFire.AddValueCount(1);
   EXPECT_THAT(refusedBuffs(), ElementsAre(fire, stun, poisonAndIce));
+}
+
+TEST_F(WorldTest, CountsFrozenMonstersForTheAchievementButNoImmuneOrDeadOnes) {
+  constexpr int freezing = 9539;
+  AddToSampleGame(TableRow("Buff_alone", {{"iBuffID", freezing}, {"sAttribute", "Att_Ice;1"}, {"iTime", 1000}}));
+  const auto frozen = Add(freePlace), immune = Add(freePlace), dead = Add(freePlace);
+  immune->DataEntity->attribute->ImmuneElemIce.AddValueCount(1);
+  dead->BeHit({.num = 99, .bNeedFight = false});
+  for (const auto& monster : {frozen, immune, dead}) world.SendBuff(monster.Get(), &run.Hero(), freezing);
+  run.Step();
+  const auto achievements = run.Take<LMEvent_AppearAchievement>();
+  EXPECT_EQ(std::ranges::count(achievements, EN_ACHI_TYPE_FREEZE_COUNT, &LMEvent_AppearAchievement::Type), 1);
 }
 
 TEST_F(WorldTest, PutsBulletsAndAreasOnTheSideOfTheirOwner) {
