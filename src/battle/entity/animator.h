@@ -79,7 +79,6 @@ class AnimatorComp : public BaseComponent {
 
  private:
   void PostPlay(std::string_view aniName, float fadeSeconds);
-  AnimatorConfig clips;                    // of AnimCfg. A copy, since weapons change the lengths
-  std::string CurAniName;                  // of the last Play()
-  std::vector<std::string> unlistedClips;  // see SetSpeed()
+  AnimatorConfig clips;    // of AnimCfg. A copy, since weapons change the lengths
+  std::string CurAniName;  // of the last Play()
 };
