@@ -76,10 +76,9 @@ LMEvent_OnGameOver Player::BuildGameOverEvent(bool showOverPanel) {
   const CWeaponComp& arms = *host.WeaponComp;
   std::vector<WeaponViewData> weapons;
   for (const auto& weapon : arms.WeaponList()) weapons.push_back(arms.GetViewState(weapon.Get()));
-  constexpr bool keepPlace = false;
   return {.Golds = run.GetGold().Floor(),
           .KillMonster = run.KillMonsterCount,
-          .Items = run.GainedItems(keepPlace),
+          .Items = run.GainedItems(),
           .weapons = std::move(weapons),
           .OutBPItems = run.GetOutItemList(),
           .curWeapon = arms.GetViewState(arms.GetCurWeaponData().Get()),

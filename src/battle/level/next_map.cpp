@@ -151,12 +151,9 @@ void CMapMgr::OnGotoNextRoom() {
 }
 
 void CMapMgr::OnRunWon() {
-  constexpr bool showWindow = true, keepPlaceInBag = true;
+  constexpr bool showWindow = true;
   LMEvent_OnGameOver event;
-  if (Player* const host = WorldMgr::Get()->EntHost()) {
-    event = host->BuildGameOverEvent(showWindow);
-    event.Items = host->BattleData().WithUnconfirmedItems().GainedItems(keepPlaceInBag);
-  }
+  if (Player* const host = WorldMgr::Get()->EntHost()) event = host->BuildGameOverEvent(showWindow);
   event.bWin = true;
   X2MBridge::Post(std::move(event));
 }

@@ -59,9 +59,7 @@ class CBattleData {
   FP GetGold() const { return gold; }
   const std::vector<PropData>& GetItemList() const { return bag; }
   const std::vector<PropData>& GetOutItemList() const { return warehouseLoot; }
-  // What the hero has more than at the start, and the loot (gained_items.cpp). keepPlace: Locaposint is the slot in the
-  // bag, as after a run that is won. Otherwise it is the wear of the item: an old rule for lost runs, kept on purpose.
-  std::vector<PropData> GainedItems(bool keepPlace) const;
+  std::vector<PropData> GainedItems() const;  // what the hero has more than at the start, and the loot
   // A copy that counts items and gold that are still on their way through the server, gained or lost. A run may end
   // before they come back.
   CBattleData WithUnconfirmedItems() const;

@@ -3,9 +3,7 @@
 
 #include "battle/world/battle_data.h"
 
-// keepPlace: Locaposint is the slot in the bag. Otherwise it is the item's wear: an old rule for lost runs, kept on
-// purpose.
-std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
+std::vector<PropData> CBattleData::GainedItems() const {
   std::vector<PropData> gained;
   for (const PropData& item : bag) {
     const auto atStart = std::ranges::find_if(bagAtStart, [&](const PropData& other) {
@@ -20,7 +18,7 @@ std::vector<PropData> CBattleData::GainedItems(bool keepPlace) const {
       sameItem->Numebr += gain;
     } else {
       gained.push_back({.Numebr = gain,
-                        .Locaposint = keepPlace ? item.Locaposint : item.Wear,
+                        .Locaposint = item.Locaposint,
                         .IiD = item.IiD,
                         .Wear = item.Wear,
                         .Enable = false,

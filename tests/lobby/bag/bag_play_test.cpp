@@ -458,8 +458,7 @@ TEST_F(BagPlay, WearsAToolThatWasMovedDuringTheRun) {
   }
   EXPECT_TRUE(account.bag.empty());
   EXPECT_TRUE(items.empty());
-  constexpr bool keepsPlace = true;
-  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());  // the axe isn't loot
+  EXPECT_TRUE(hero.BattleData().GainedItems().empty());  // the axe isn't loot
 }
 
 // In a team, a hero can pick up a tool that a friend has thrown away, and takes it home.
@@ -694,6 +693,5 @@ TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
   EXPECT_EQ(account.bag.begin()->second->shWear, 60);
   EXPECT_TRUE(hero.BattleData().GetOutItemList().empty());
   ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);
-  constexpr bool keepsPlace = true;
-  EXPECT_TRUE(hero.BattleData().GainedItems(keepsPlace).empty());  // the axe isn't loot
+  EXPECT_TRUE(hero.BattleData().GainedItems().empty());  // the axe isn't loot
 }
