@@ -159,9 +159,7 @@ bool FrameDataMgr::IsMissingForLong(int64_t player, int tick) const {
 // input he stands still.
 void FrameDataMgr::FillMissedInputs(TOneGroupFrameData& frame) {
   if (frame.FrameID < 2) return;
-  // An old rule, kept on purpose: if the frame before is missing, its slot may hold one that is a whole ring older.
-  // Then the inputs of that one are repeated.
-  const Ref<TOneGroupFrameData> frameBefore = mServerFrames[SlotOf(frame.FrameID - 1)];
+  const auto frameBefore = GetServerFrameByTick(frame.FrameID - 1);
   if (!frameBefore) return;
   for (const auto& missed : frame.FrameData) {
     if (!missed->IsMiss || IsMissingForLong(missed->PlayerId, frame.FrameID)) continue;

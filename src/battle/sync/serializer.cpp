@@ -83,10 +83,9 @@ std::string Deserializer::ReadString() {
 }
 
 std::string Deserializer::PeekString(int maxLength) const {
-  const int32_t length = Peek<int32_t>();  // in bytes
-  // An old rule, kept on purpose: a text of more than two bytes for each allowed character is too long. So Chinese
-  // texts, with their three bytes for each character, may have fewer.
-  if (length <= 0 || length > 2 * int64_t(maxLength)) return "";
+  const int32_t length = Peek<int32_t>();     // in bytes
+  constexpr int64_t maxBytesOfCharacter = 3;  // in UTF-8: Chinese ones have as many
+  if (length <= 0 || length > maxBytesOfCharacter * maxLength) return "";
   std::string text = PeekString();
   return int64_t(ToUtf16(text).size()) <= maxLength ? text : "";
 }

@@ -150,6 +150,15 @@ TEST(FrameStore, RepeatsNothingForAPlayerWhoWasntInTheLastFrame) {
   EXPECT_FALSE(store.GetServerFrameByTick(8)->FrameData[0]->PlayerInput);
 }
 
+TEST(FrameStore, RepeatsNothingIfTheLastFrameIsMissing) {
+  Store store;
+  for (const int frame : {5, 6}) store.PushServerFrame(MakeFrames({frame}, {MakeInput(2, -300)}).Get());
+  constexpr int next = 6 + storeSize;  // frame 5 is in the slot of the frame before this one
+  store.PushServerFrame(MakeFrames({next}, {MakeMissedInput(2)}).Get());
+  ASSERT_THAT(store.FindStored({next}), SizeIs(1));
+  EXPECT_FALSE(store.GetServerFrameByTick(next)->FrameData[0]->PlayerInput);
+}
+
 // The player may be on the phone, while his hero still walks in the last known direction.
 TEST(FrameStore, LetsTheHeroStandStillAfter3SecondsWithoutInput) {
   Store store;

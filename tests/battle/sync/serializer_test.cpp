@@ -114,10 +114,10 @@ TEST(Deserializer, ThrowsAndKeepsItsPositionWhenTheBufferEnds) {
 }
 
 TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
-  const std::string bytes = SerializeAll("éé");  // a length of four bytes, and two characters of two bytes each
+  const std::string bytes = SerializeAll("中文");  // a length of four bytes, and two characters of three bytes each
   Deserializer strict(bytes), generous(bytes);
-  EXPECT_EQ(generous.ReadString(2), "éé");
-  EXPECT_EQ(generous.Position(), 8);
+  EXPECT_EQ(generous.ReadString(2), "中文");
+  EXPECT_EQ(generous.Position(), 10);
   EXPECT_EQ(strict.ReadString(1), "");
   EXPECT_EQ(strict.Position(), 4);  // an old rule: the caller has to skip a text that is too long
 }
