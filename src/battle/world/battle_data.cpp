@@ -120,7 +120,7 @@ void CBattleData::RemoveItem(int id, TSVector dropPos, bool fliesOut) {
 void CBattleData::RemoveItemInternal(int id, int num, int64_t uid) {
   const auto item = FindItem(bag, id, uid);
   if (item == bag.end()) return;
-  // If this stack has too few pieces, the other stacks still keep theirs: an old rule, kept on purpose.
+  // If this stack has too few pieces, the other stacks still keep theirs.
   item->Numebr -= num;
   if (item->Numebr < 1) bag.erase(item);
 }

@@ -56,8 +56,8 @@ void EventMgr::DispatchEvent(std::string_view eventKey, int nType, const EventAr
     lock.unlock();
     return DoDispatchEvent(name, nType, args);
   }
-  // The bus doesn't know this key. An old rule, kept on purpose: then the event reaches the handlers of all keys that
-  // contain it, such as "LastDivide" for "Divide".
+  // The bus doesn't know this key. So the event reaches the handlers of all keys that contain it, such as "LastDivide"
+  // for "Divide".
   std::vector<std::string> longerKeys;
   for (const Key& key : keys) {
     if (key.isUsed && key.name.find(eventKey) != key.name.npos) longerKeys.push_back(key.name);

@@ -25,8 +25,8 @@ class EventMgr : public IMgr {
   void RemoveAllEvent();
 
   // Calls the handlers of this key before it returns. If the bus doesn't know the key, it calls those of all keys that
-  // contain it: "Divide" then reaches "LastDivide". This is an old rule, kept on purpose. The bus knows a key from its
-  // first handler until RemoveEvent(eventKey).
+  // contain it: "Divide" then reaches "LastDivide". The bus knows a key from its first handler until
+  // RemoveEvent(eventKey).
   void DispatchEvent(std::string_view eventKey, int nType, const EventArgs& args = {});
   bool HasHandlers(std::string_view eventKey);  // false: DispatchEvent() would call nobody
 

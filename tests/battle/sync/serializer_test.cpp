@@ -57,7 +57,7 @@ TEST(Serializer, ReadsBackWhatItWrote) {
   EXPECT_TRUE(reader.IsEnd());
 }
 
-// An old rule: an empty list can't be told from an absent one. Bytes and records are read as absent, and numbers as
+// In this format, an empty list can't be told from an absent one. Bytes and records are read as absent, and numbers as
 // empty.
 TEST(Serializer, ReadsACountOf0AsAbsentOrAsEmptyDependingOnTheType) {
   const std::string zeros(8, '\0');  // enough for all counts
@@ -119,7 +119,7 @@ TEST(Deserializer, LimitsTextsByCharactersAndNotByBytes) {
   EXPECT_EQ(generous.ReadString(2), "中文");
   EXPECT_EQ(generous.Position(), 10);
   EXPECT_EQ(strict.ReadString(1), "");
-  EXPECT_EQ(strict.Position(), 4);  // an old rule: the caller has to skip a text that is too long
+  EXPECT_EQ(strict.Position(), 4);  // the caller has to skip a text that is too long
 }
 
 TEST(Compressor, UnpacksWhatItPackedAndRefusesDamagedOrHugeData) {

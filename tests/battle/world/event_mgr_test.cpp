@@ -41,8 +41,8 @@ struct EventBus : testing::Test {
   std::vector<std::string> calls;
 };
 
-// --- odd rules, kept on purpose: they decide which objects hear of an event in a battle. All devices of a team need
-// the same result, also those with an older client
+// --- odd rules. They decide which objects hear of an event in a battle, so all devices of a team have to follow them,
+// also those with an older client
 
 TEST_F(EventBus, CallsTheHandlersOfAllKeysThatContainAnUnknownKey) {
   Add("a", "DivideBullet"), Add("b", "LastDivide"), Add("c", "Move");

@@ -14,7 +14,7 @@ struct Participant : Object, IRollbackAble {
   std::vector<std::string> calls;
 };
 
-// An old rule, kept on purpose: the first call decides which objects take part.
+// The first call decides which objects take part.
 TEST(Rollback, OnlyReachesObjectsThatWereRegisteredBeforeItsFirstCall) {
   const auto early = Make<Participant>(), late = Make<Participant>();
   const auto rollback = Make<RollbackMgr>();

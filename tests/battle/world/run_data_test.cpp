@@ -31,7 +31,7 @@ struct RunData : testing::Test {
 TEST_F(RunData, LeavesOutEmptySlotsOfTheBag) {
   FillBag({{.Numebr = 5, .IiD = bread}, {.Numebr = 0, .IiD = items::apple}, {.Numebr = 1, .IiD = 0}});
   EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
-  FillBag({});  // an old rule, kept on purpose: an empty list changes nothing
+  FillBag({});  // changes nothing
   EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
   data.ResetData();
   EXPECT_THAT(Bag(), IsEmpty());
@@ -44,7 +44,7 @@ TEST_F(RunData, AddsItemsToTheirFirstStackAndTakesThemOutOfIt) {
   constexpr int64_t noUID = 0, unknownUID = 99;
   data.RemoveItemInternal(bread, 1, noUID);
   EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 6), Stack(bread, 5)));
-  data.RemoveItemInternal(bread, 8, noUID);  // an old rule, kept on purpose: the second stack keeps its pieces
+  data.RemoveItemInternal(bread, 8, noUID);  // the second stack keeps its pieces
   EXPECT_THAT(Bag(), ElementsAre(Stack(bread, 5)));
 
   data.RemoveItemInternal(bread, 1, unknownUID);
