@@ -131,16 +131,22 @@ void CBuffEffect::BeginLightning() {
 }
 
 void CBuffEffect::ApplyAttributes() {
-  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
   for (const std::string& entry : CDTMgr::SpliteStrToString(row->sAttributes, '|')) {
     if (IsFormula(entry)) {
       ApplyLevelAttribute(entry);
       continue;
     }
-    const GoodData change = CDT_Goods_Goods::GetGoodData(entry);
-    attributeChanges.push_back(change);
-    owner->DataEntity->ExcuteAttributes(change);
+    attributeChanges.push_back(CDT_Goods_Goods::GetGoodData(entry));
+    ChangeAttributes({attributeChanges.back()}, CEntityData::apply);
   }
+}
+
+// All changes by this buff go through here, so that its end gives back no HP that the owner lacked before.
+void CBuffEffect::ChangeAttributes(const std::vector<GoodData>& changes, int symbol) {
+  CEntityData& own = *owner->DataEntity;
+  HiddenLosses* const outer = std::exchange(own.hiddenByBuff, &hiddenLosses);
+  own.ApplyOrRevert(changes, symbol);
+  own.hiddenByBuff = outer;
 }
 
 // --- effects on the HP
@@ -329,8 +335,7 @@ void CBuffEffect::ApplyLevelAttribute(const std::string& entry) {
     change.value -= inForce->value;  // now the difference
     inForce->value += change.value;
   }
-  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
-  if (change.value != 0) owner->DataEntity->ExcuteAttributes(change);
+  if (change.value != 0) ChangeAttributes({change}, CEntityData::apply);
 }
 
 // Reads the repeated effects again, because the values of formulas may have changed. An effect that comes only once
@@ -353,9 +358,8 @@ void CBuffEffect::Dispose() {
   // his share when the buff ends, even if the weapon is still in his hand. Otherwise each change to it would heal him.
   std::optional<KeepShares> ofMaxHpAndEnergy;
   if (isFromWeapon) ofMaxHpAndEnergy.emplace(*owner->DataEntity);
-  const Temporarily byThisBuff(owner->DataEntity->loweredByBuff, &loweredMaxima);
   for (auto* const changes : {&attributeChanges, &levelChanges})
-    owner->DataEntity->ApplyOrRevert(std::exchange(*changes, {}), CEntityData::revert);
+    ChangeAttributes(std::exchange(*changes, {}), CEntityData::revert);
   EndStun();
   RemoveVisuals();
   OnDispose();

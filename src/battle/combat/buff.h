@@ -79,6 +79,7 @@ class CBuffEffect : public Object {
   void ApplyFirstEffects();
   void BeginLightning();  // the first effects of a buff with the element lightning
   void ApplyAttributes();
+  void ChangeAttributes(const std::vector<GoodData>& changes, int symbol);  // see CEntityData::ApplyOrRevert()
 
   // --- effects on the HP
   std::vector<std::string> EffectEntries(std::string_view cell) const;  // of sFirstEffects or sEffects
@@ -111,7 +112,7 @@ class CBuffEffect : public Object {
   std::vector<HpEffect> repeatedEffects;
   std::vector<GoodData> attributeChanges;  // in force, and the same at each level
   std::vector<GoodData> levelChanges;      // in force, and follow the level
-  LoweredMaxima loweredMaxima;
+  HiddenLosses hiddenLosses;
 };
 
 // Makes the class for a script's name: buff_scripts.cpp.

@@ -38,13 +38,10 @@ struct BuffFormuModifier {
   void Reset() { *this = {}; }
 };
 
-// How far a buff has lowered a maximum, and what its owner has lost by that.
-struct LoweredMax {
-  int64_t lowered = 0;  // below 0: the buff has raised the maximum
-  int64_t cutOff = 0;   // 800 of 800 HP lose 400 if the maximum becomes 400, and 500 of 800 lose 100
-};
-struct LoweredMaxima {
-  LoweredMax hp, energy;
+// If a buff lowers the maximum HP, its owner lacks fewer HP: with 100 of 800 he lacks 700, and with 100 of 400 only
+// 300. The other 400 are hidden, and he lacks them again when the buff ends. Otherwise its end would heal him.
+struct HiddenLosses {
+  int64_t hp = 0, energy = 0;
 };
 
 // --- nothing here uses this

@@ -11,7 +11,7 @@
 
 struct BuffFormuModifier;
 struct ExpData;
-struct LoweredMaxima;
+struct HiddenLosses;
 struct TFx_fx;
 
 // How a hero's shield grows again: first he must not be hit or healed for cfg_OutTimeBattle, then he gets
@@ -129,11 +129,11 @@ class CEntityData : public Object {
   void SendChangeHPView();                      // shows a hero's HP again
 
   // --- changes of the maximum HP, energy and shield. If a maximum rises, the entity also gets as much of its HP,
-  // energy or shield. But if a weapon changes the maximum, the hero only keeps his share: see KeepShares. And when a
-  // buff ends that has lowered the maximum HP or energy, its owner only gets back what the buff has cut off
+  // energy or shield. But if a weapon changes the maximum, the hero only keeps his share: see KeepShares. And after
+  // a buff that has lowered a maximum, its owner only gets back what the buff has cut off: see HiddenLosses
   bool keepsShares = false;  // true while a weapon changes a maximum
   KeptShare hpShare, energyShare, shieldShare;
-  LoweredMaxima* loweredByBuff = nullptr;  // of the buff that changes attributes now; null: something else does
+  HiddenLosses* hiddenByBuff = nullptr;  // of the buff that changes attributes now; null: something else does
 
   // In a larger team, monsters are stronger (team_strength.cpp). A second call takes account of friends who have left.
   void AddAttrOnTeamModle();
@@ -247,22 +247,16 @@ class CEntityData : public Object {
   TimerSystem* mTimerSys = nullptr;
 };
 
-// Changes a variable until the end of the scope.
-template <class T>
-class Temporarily {
- public:
-  Temporarily(T& variable, T value) : variable(variable), before(std::exchange(variable, value)) {}
-  ~Temporarily() { variable = before; }
-  Temporarily(const Temporarily&) = delete;
-  Temporarily& operator=(const Temporarily&) = delete;
-
- private:
-  T& variable;
-  T before;
-};
-
 // While this exists, the hero keeps his share of the maximum HP, energy and shield when they change. For the bonuses of
 // weapons: if he also got as much as they add, each change of weapons would heal him.
-struct KeepShares : Temporarily<bool> {
-  explicit KeepShares(CEntityData& hero) : Temporarily(hero.keepsShares, true) {}
+class KeepShares {
+ public:
+  explicit KeepShares(CEntityData& hero) : hero(hero), before(std::exchange(hero.keepsShares, true)) {}
+  ~KeepShares() { hero.keepsShares = before; }
+  KeepShares(const KeepShares&) = delete;
+  KeepShares& operator=(const KeepShares&) = delete;
+
+ private:
+  CEntityData& hero;
+  bool before;
 };

@@ -19,17 +19,13 @@ int64_t CEntityData::GetMPValueMax() const { return attribute->GetMPBase(); }
 
 FP CEntityData::GetHPPercent() const { return MaxHP == 0 ? FP(1) : FP(CurrentHP) / FP(MaxHP); }
 
-// If the maximum rises, the current value rises by the same amount. If it sinks, the current value is limited to it.
-static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after, LoweredMax* byBuff) {
-  const int64_t rise = after - before;
-  int64_t gain = rise < 0 ? std::min<int64_t>(after - current, 0) : rise;
-  if (byBuff) {  // it has begun, ends, or has another level
-    auto& [lowered, cutOff] = *byBuff;
-    if (rise > 0 && lowered > 0) gain = Quotient(Int128(rise) * cutOff, lowered).Floor();
-    lowered -= rise;
-    cutOff = lowered > 0 ? cutOff - gain : 0;
-  }
-  return current + gain;
+// If the maximum sinks, the current value is limited to it. If it rises, the current value rises by the same amount,
+// less what was hidden: see HiddenLosses.
+static int64_t AdjustToNewMax(int64_t current, int64_t before, int64_t after, int64_t& hidden) {
+  const int64_t rise = after - before, lacking = before - current;
+  const int64_t stillLacking = rise > 0 ? lacking + std::min(hidden, rise) : std::max<int64_t>(lacking + rise, 0);
+  hidden += lacking - stillLacking;
+  return after - stillLacking;
 }
 
 // Rounds up if the maximum is larger than before the first change, and down if it is smaller. Otherwise shots would be
@@ -50,8 +46,9 @@ int64_t KeptShare::Follow(int64_t current, int64_t before, int64_t after, int64_
 void CEntityData::OnHPUpdate(int64_t before) {
   const int64_t after = GetHpMaxValue(), least = std::min<int64_t>(CurrentHP, 1);  // no weapon kills its hero
   const int64_t maxBefore = std::exchange(MaxHP, std::max<int64_t>(after, 1));
+  HiddenLosses none;
   CurrentHP = keepsShares ? hpShare.Follow(CurrentHP, before, after, least)
-                          : AdjustToNewMax(CurrentHP, maxBefore, MaxHP, loweredByBuff ? &loweredByBuff->hp : nullptr);
+                          : AdjustToNewMax(CurrentHP, maxBefore, MaxHP, (hiddenByBuff ? *hiddenByBuff : none).hp);
   EntSelf->DispatchEvent(EntityEvent::MaxHpChange, 0, {maxBefore, MaxHP, CurrentHP});
   if (keepsShares) SendChangeHPView();
 }
@@ -59,9 +56,9 @@ void CEntityData::OnHPUpdate(int64_t before) {
 void CEntityData::OnMPMaxUpdate(int64_t before) {
   const int64_t after = GetMPValueMax();
   const int64_t maxBefore = std::exchange(MpMax, std::max<int64_t>(after, 1));
-  CurrentMP = keepsShares
-                  ? energyShare.Follow(CurrentMP, before, after)
-                  : AdjustToNewMax(CurrentMP, maxBefore, MpMax, loweredByBuff ? &loweredByBuff->energy : nullptr);
+  HiddenLosses none;
+  CurrentMP = keepsShares ? energyShare.Follow(CurrentMP, before, after)
+                          : AdjustToNewMax(CurrentMP, maxBefore, MpMax, (hiddenByBuff ? *hiddenByBuff : none).energy);
   EntSelf->DispatchEvent(EntityEvent::MaxMPChange, 0, {maxBefore, MpMax, CurrentMP});
 }
 

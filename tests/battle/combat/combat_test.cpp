@@ -451,7 +451,7 @@ TEST_F(LowerMaximum, ComesBackStepByStepWithTheLevelsOfTheBuff) {
     EXPECT_EQ(Read(), expected);
   }
   Hero().GetBuffByID(levels)->DecreaseLevel();
-  EXPECT_EQ(Read(), (Life{550, 600}));  // it has cut off 150 in three steps, and gives back a third of it
+  EXPECT_EQ(Read(), (Life{500, 600}));  // before the buff, he lacked 150 HP, and now 100 of them again
   End(levels);
   EXPECT_EQ(Read(), (Life{650, 800}));
 }
