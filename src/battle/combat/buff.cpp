@@ -240,7 +240,7 @@ FP CBuffEffect::GetHPChange(const HpEffect& effect) const {
   const CEntityData& own = *owner->DataEntity;
   if (kind == "TargetHPMax%" || kind == "HPRecover%") return share(own.MaxHP);
   if (kind == "TargetHP%") return share(own.CurrentHP);
-  if (kind == "HPRecoverBase%") return share(own.GetHpMaxValue());
+  if (kind == "HPRecoverBase%") return share(own.MaxHP);
 
   // --- shares of what the source has
   if (!Source()) return kind == "AttackBase%" ? share(attackWithoutSource) : FP(0);

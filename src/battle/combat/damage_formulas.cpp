@@ -238,7 +238,7 @@ FP CEntityData::ApplyAttackerBonuses(CAttackData& hit, FP hpChange) const {
   hpChange *= 1 + bonuses.Attack_Value.Value();
   if (isHero) hpChange -= FP(bonuses.EquipAttackValue.Value());
   hpChange = ApplyCrit(*this, hit, hpChange);
-  hpChange -= FP(attacker->DataEntity->GetHpMaxValue()) * bonuses.HpMax_ToAttackAddPercent.Value();
+  hpChange -= FP(attacker->DataEntity->MaxHP) * bonuses.HpMax_ToAttackAddPercent.Value();
 
   // --- bonuses against this kind of victim. Flat ones count at once, and the sum of all percentages at the end
   FP ratio = 1;
@@ -372,7 +372,7 @@ int CEntityData::ChangeDecreaseHurt(int damage) const {
   const auto [heavyPercent, lessPercent, isEnabled] = DecreaseData;
   if (!isEnabled) return damage;
   const FP whole = 100;  // percent
-  const bool isHeavy = Int128(damage) * whole.raw >= Int128(GetHpMaxValue()) * heavyPercent.raw;
+  const bool isHeavy = Int128(damage) * whole.raw >= Int128(MaxHP) * heavyPercent.raw;
   return isHeavy ? damage - int(Int128(damage) * lessPercent.raw / whole.raw) : damage;
 }
 

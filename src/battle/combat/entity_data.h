@@ -117,8 +117,8 @@ class CEntityData : public Object {
 
   // --- HP and MP (life_and_energy.cpp)
   int64_t MaxHP = 0, CurrentHP = 0, MpMax = 0, CurrentMP = 0;
-  int64_t GetHpMaxValue() const;  // computes MaxHP from the attributes
-  int64_t GetMPValueMax() const;  // computes MpMax
+  int64_t GetHpMaxValue() const;  // computes MaxHP from the attributes. Their sum may also be below 1
+  int64_t GetMPValueMax() const;  // computes MpMax in the same way
   FP GetHPPercent() const;        // 0 to 1
   int64_t GetCurrentMPValue() const { return CurrentMP; }
   void ChangeMPValue(int64_t cost);             // takes energy away; a negative cost gives energy

@@ -98,8 +98,8 @@ void CEntityData::SendHeal(FP value, FP extraShare) {
 }
 
 void CEntityData::Attribute_HP(int64_t value) { SendHeal(value, GetHP2HPAddPercent()); }
-void CEntityData::Attribute_HPPercent(int64_t value) { SendHeal(Share(value, GetHpMaxValue()), GetHP2HPAddPercent()); }
-void CEntityData::Attribute_HPBasePercent(int64_t value) { SendHeal(Share(value, GetHpMaxValue())); }
+void CEntityData::Attribute_HPPercent(int64_t value) { SendHeal(Share(value, MaxHP), GetHP2HPAddPercent()); }
+void CEntityData::Attribute_HPBasePercent(int64_t value) { SendHeal(Share(value, MaxHP)); }
 
 // --- keys that CAttributeBase doesn't know
 
@@ -113,7 +113,7 @@ bool CEntityData::ExcuteOtherKey(std::string_view name, int64_t value) {
   } else if (name == "HPRecoverFixed") {
     WorldMgr::Get()->SendRecover(EntSelf, value);
   } else if (name == "HPRecoverFixed%") {
-    WorldMgr::Get()->SendRecover(EntSelf, Share(value, GetHpMaxValue()).Ceil());
+    WorldMgr::Get()->SendRecover(EntSelf, Share(value, MaxHP).Ceil());
   } else if (name == "MPRecover") {
     Attribute_MP(value);
   } else if (name == "MaxLevel") {

@@ -303,6 +303,12 @@ TEST_F(CombatTest, AHealCanGiveAShareOfTheMaximum) {
   enemy->DataEntity->CurrentHP = 100000;
   enemy->DataEntity->ExcuteAttributes("HPRecover%", 50 * percent);  // bonuses for heals would add to this one
   EXPECT_EQ(enemy->HPValue(), 250000);                              // 50 % of 300000 more
+
+  // If debuffs add up to more than the whole maximum, 1 HP is left of it, and a share of it hurts nobody.
+  ChangeAttribute(hero, "HPMax%", -300 * percent);
+  hero.DataEntity->CurrentShield = 0;
+  hero.DataEntity->ExcuteAttributes("HPRecoverFixed%", 50 * percent);
+  EXPECT_EQ(hero.HPValue(), 1);
 }
 
 TEST_F(CombatTest, BonusesForHealsScaleTheWholeHeal) {
