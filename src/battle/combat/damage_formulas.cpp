@@ -103,7 +103,7 @@ Row<TCharacter_Char> CharacterRow(const CEntityData& data) { return data.EntSelf
 FP AddElementBonus(const CAttributeBase& source, std::string_view name, FP hpChange) {
   if (hpChange >= 0) return hpChange;  // a heal, or nothing
   if (const Element* const element = FindElement(name)) hpChange = Strengthen(hpChange, source, element->add);
-  return Strengthen(hpChange, source, BONUS(Att_Element_Add));
+  return Min(Strengthen(hpChange, source, BONUS(Att_Element_Add)), 0);  // a large debuff doesn't turn it into a heal
 }
 
 CAttackData CEntityData::GetHurt(CAttackData hit) {

@@ -484,6 +484,16 @@ TEST_F(CombatTest, ABonusForAnElementRaisesDamageButNotHeals) {
   EXPECT_EQ(enemy->HPValue(), 100 + 5 - (12 + 10 + 10));
 }
 
+TEST_F(CombatTest, ADebuffOfTheDamageByAnElementTurnsNoneIntoAHeal) {
+  for (const auto& [bonus, value] : {std::pair{"Att_Fire_Add", -20}, {"Att_Element_Add%", -150 * percent}}) {
+    ChangeAttribute(Hero(), bonus, value);
+    enemy->SetHPValue(100);
+    run.World().SendBuff(enemy.Get(), &Hero(), burn);
+    EXPECT_EQ(enemy->HPValue(), 100) << bonus;
+    ChangeAttribute(Hero(), bonus, -value);
+  }
+}
+
 TEST_F(CombatTest, ResistanceToAnElementLeavesOneHpOfDamageAndAllHeals) {
   for (const auto& [resistance, value] : {std::pair{"Att_Fire_Resist", 20}, {"Att_Fire_Resist%", 150 * percent}}) {
     ChangeAttribute(*enemy, resistance, value);
