@@ -46,7 +46,7 @@ int CEntityData::ChangeShieldValue(int damage) {
 }
 
 void CEntityData::ReviveShieldValeToMax() {
-  CurrentShield = int(GetMaxShield());
+  CurrentShield = int(std::max<int64_t>(GetMaxShield(), 0));
   SendShieldView();
 }
 

@@ -384,6 +384,14 @@ TEST_F(CombatTest, TheShieldTakesDamageBeforeTheHp) {
   EXPECT_EQ(broken->count, 3);  // each time that a shield of 20 has become 0
 }
 
+// A shield below 0 would add to the damage of the next hit.
+TEST_F(CombatTest, ARevivedHeroHasNoShieldIfDebuffsTakeAllOfIt) {
+  CEntityData& own = *Hero().DataEntity;
+  ChangeAttribute(Hero(), "ShieldMax", -own.GetMaxShield() - 5);
+  own.ReviveShieldValeToMax();
+  EXPECT_EQ(own.CurrentShield, 0);
+}
+
 TEST_F(CombatTest, HpRiseWithTheirMaximumAndAreLimitedToIt) {
   CEntityData& own = *Hero().DataEntity;
   own.attribute->Excute("HPMax%", 50 * percent);
