@@ -58,8 +58,9 @@ void CBattleData::PickAttribute(std::string_view name, int64_t value, bool fromF
   const CAttributeBase& own = *player.DataEntity->attribute;
   if (name == "HPRecover") value += own.ExtraRecoverHP.ValueCount();
   if (name == "MPRecover") value += own.ExtraRecoverMP.ValueCount();
-  if (NeedsServerRoundTrip(fromFrame)) return AddAttrFrame(Format("{0} + {1}", name, value));
-  player.DataEntity->ExcuteAttributes(name, value);
+  const std::string change = Format("{0} + {1}", name, value);
+  if (NeedsServerRoundTrip(fromFrame)) return AddAttrFrame(change);
+  player.DataEntity->ExcuteAttributes(change);
 }
 void CBattleData::PickSkill(int id, bool fromFrame) {
   if (NeedsServerRoundTrip(fromFrame)) return AddSKillFrame(id);

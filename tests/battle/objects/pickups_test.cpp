@@ -393,6 +393,15 @@ TEST_F(Pickups, EachPotionOfAStackHeals) {
   EXPECT_EQ(hero.HPValue(), 100 + 3 * 80 + 5);
 }
 
+TEST_F(Pickups, APotionCanHealAShareOfTheMaximum) {
+  constexpr int potion = 39001, potionKind = 7;
+  AddToSampleGame(TableRow("Item", {{"iID", potion}, {"iItemSortType", potionKind}, {"sValues", "HPRecover%+10"}}));
+  Player& hero = run.Hero();
+  hero.SetHPValue(100);
+  AddPickup<ItemPickup>(EGameObjFoodType::eItem, hero.Position(), MakeLoot(potion))->GiveTo(hero);
+  EXPECT_EQ(hero.HPValue(), 100 + hero.HPMaxValue() / 10);
+}
+
 TEST_F(Pickups, InATeamNobodyElseCanTakeAnItemThatFliesToAHero) {
   constexpr int64_t absentPlayer = 99;
   const auto mate = AddFriend({6, 0, -5});
