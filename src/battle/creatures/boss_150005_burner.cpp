@@ -7,6 +7,7 @@
 // The clips "Skill01" to "Skill05" don't belong to the skills with these numbers: a skill may show any of them.
 #include <array>
 #include <map>
+#include <utility>
 
 #include "battle/ai/patterns/summons.h"
 #include "battle/ai/patterns/volleys.h"
@@ -256,7 +257,7 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
     Shoot(Ahead(1));  // the picture of the pull
 
     // The pull gets faster and faster. Shortly before its end, the strip appears.
-    pullShare = 0;
+    pullShare = shareBefore = 0;
     for (Pull(); pullShare <= 0.9_fp; Pull()) co_await NextFrame();
     ShowStrip();
     const Wait untilBlast = For(1.5_fp);  // from now on
@@ -274,7 +275,10 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
 
   void Pull() {  // for a frame
     ::Entity& target = *Target();
-    target.SetPosition(target.Position().Lerp(Entity->Position() + Entity->transform->Forward(), pullShare));
+    const bool isNewTarget = std::exchange(pulledID, target.ID) != target.ID;
+    if (isNewTarget) shareBefore = pullShare;  // else a friend of the first target would be there at once
+    const TSVector end = Entity->Position() + Entity->transform->Forward();
+    target.SetPosition(target.Position().Lerp(end, pullShare - shareBefore));
     CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here
     target.IsMovedBySkill = true;
     pullShare += 0.032_fp;
@@ -299,7 +303,9 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
   static constexpr FP fullLength = 2.15_fp;
   ReusableEffect strip;
   FP stripLength;
-  FP pullShare;  // by which the next Pull() shortens the target's way to the boss. 1: it is there
+  FP pullShare;      // by which the next Pull() shortens the first target's way to the boss. 1: it is there
+  FP shareBefore;    // pullShare when the boss began to pull its present target. 0 for the first one
+  int pulledID = 0;  // of the present target
 };
 
 // --- the boss. Its skills have the ids with which the config chooses them (ai/trees/boss_phases.h)

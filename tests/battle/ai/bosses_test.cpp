@@ -22,6 +22,7 @@
 #include "shell/app/layers.h"
 #include "support/config.h"
 #include "support/great_hall.h"
+#include "support/sample_game.h"
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -486,6 +487,23 @@ TEST_F(BossesTest, TheViewFollowsAHeroWhomABossPulls) {
   }));
   EXPECT_GT(steps, 10);
   EXPECT_FALSE(shown.isMovedBySkill);
+}
+
+TEST_F(BossesTest, APullBeginsGentlyAnewWhenTheBossChangesItsTarget) {
+  constexpr int pull = 15000505;
+  const TSVector middle = Hall().GetRoomCenterWorldPos();
+  run.Hero().SetPosition(middle + TSVector{4, 0, 0});
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, middle - TSVector{7, 0, 0}, Rotation::identity);
+  const auto boss = AddBossWith(pull, middle);
+  const auto distance = [&](const Player& hero) { return hero.Position().DistanceTo(boss->Position()); };
+  ASSERT_TRUE(run.StepUntil([&] { return distance(run.Hero()) < 1.5_fp; }));
+  run.Hero().SetInvisible();
+  for (int frame = 0; frame < 10; ++frame) {
+    const TSVector before = mate->Position();
+    run.Step();
+    EXPECT_LT(mate->Position().DistanceTo(before), 1);  // a hero alone is pulled by up to 0.7 m in a frame
+  }
+  EXPECT_LT(distance(*mate), 5);
 }
 
 // --- the conjurer, boss 150006
