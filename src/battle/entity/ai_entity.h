@@ -80,10 +80,11 @@ class MonsterEntity : public AIEntity {
   void Talk();
 
   // --- the HP bar of bosses (boss_life.cpp)
-  virtual int64_t GetBossHp();  // the bar's maximum
-  void InitBossHP();            // shows the bar
+  virtual int64_t GetBossHp();  // this boss's part of the bar's maximum
+  void InitBossHP();            // shows the bar, with the HP of all living bosses in this room
   void AdaptToTeam();           // friends have left: the monster gets weaker, but keeps its share of HP
 
+  void CallStart() override;
   void FrameTick() override;
   void OnDead() override;
   void SendChangeHPView(int64_t deltaHP) override;
@@ -98,7 +99,9 @@ class MonsterEntity : public AIEntity {
   void OnCancelHatred() override;
 
  private:
-  void FinishDeath();  // drops, the death clip, and the end of the fight if this was the last monster
+  void FinishDeath();          // drops, the death clip, and the end of the fight if this was the last monster
+  void UpdateBossBar() const;  // shows the HP that its bosses have now
 
+  bool isInBossBar = false;        // the bar has this boss's HP
   Ref<PureEffectEntity> crazyEff;  // the effect of the rage. null: the boss has never raged
 };

@@ -1,7 +1,7 @@
-// The HP bar of a boss fight, and the rage of bosses while the bar is low. The bar begins with the HP of the boss who
-// has the entrance. If there are other bosses, hits on them lower the bar, too.
+// The HP bar of a boss fight, and the rage of bosses while the bar is low. All bosses in the room share the bar.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
+#include "battle/level/room_instance.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/skill_util.h"
 #include "battle/world/battle_data.h"
@@ -40,6 +40,8 @@ void CGameData::BossChangeHP(int64_t hp) {
   if (BossCurrentHP <= 0) BossHPClear();
 }
 
+void CGameData::SetBossHP(int64_t hp) { BossChangeHP(hp - BossCurrentHP); }
+
 void CGameData::BossHPClear() {
   BossMaxHP = BossCurrentHP = 0;
   ShowBossHP(false);
@@ -51,12 +53,30 @@ bool CGameData::IsCrazy(int hpDropPer) const {
 
 int64_t MonsterEntity::GetBossHp() { return DataEntity->MaxHP; }
 
+// A boss who appears during a fight, for example with its last wave, has no entrance. So the bar appears with him.
+void MonsterEntity::CallStart() {
+  AIEntity::CallStart();
+  const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
+  if (room && room->index == RoomIndex && room->RoomState() == ERoomState::eFight) InitBossHP();
+}
+
 void MonsterEntity::InitBossHP() {
   if (!IsBoss) return;
-  CGameData& game = GameMgr::Get()->GameData();
-  game.InitBossHP(GetBossHp(), IDType);
-  const int64_t lostHP = HPMaxValue() - HPValue();  // by hits before the bar appeared
-  if (lostHP > 0) game.BossChangeHP(-lostHP);
+  int64_t maxHP = 0;
+  for (MonsterEntity* const monster : mWorldMgr->GetMonsters()) {
+    monster->isInBossBar = monster->IsBoss && monster->RoomIndex == RoomIndex && !monster->IsDead();
+    if (monster->isInBossBar) maxHP += monster->GetBossHp();
+  }
+  GameMgr::Get()->GameData().InitBossHP(maxHP, IDType);
+  UpdateBossBar();  // the bosses may have been hit before the bar appeared
+}
+
+void MonsterEntity::UpdateBossBar() const {
+  int64_t hp = 0;
+  for (const MonsterEntity* const monster : mWorldMgr->GetMonsters()) {
+    if (monster->isInBossBar && !monster->IsDead()) hp += monster->HPValue();
+  }
+  GameMgr::Get()->GameData().SetBossHP(hp);
 }
 
 void MonsterEntity::AdaptToTeam() {
@@ -66,10 +86,9 @@ void MonsterEntity::AdaptToTeam() {
   const int64_t lostMax = maxBefore - HPMaxValue();
   if (lostMax == 0) return;
   SetHPValue(std::max<int64_t>(hpBefore * HPMaxValue() / maxBefore, 1));
-  CGameData& game = GameMgr::Get()->GameData();
-  if (!game.IsBarOf(IDType)) return;
-  game.AddBossMaxHP(-lostMax);
-  game.BossChangeHP(HPValue() - (hpBefore - lostMax));  // AddBossMaxHP() has taken lostMax from the HP, too
+  if (!isInBossBar) return;
+  GameMgr::Get()->GameData().AddBossMaxHP(-lostMax);
+  UpdateBossBar();
 }
 
 void MonsterEntity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
@@ -79,12 +98,11 @@ void MonsterEntity::OnHpChange(int64_t oldMax, int64_t newMax, int64_t hp) {
 void MonsterEntity::SendChangeHPView(int64_t deltaHP) {
   if (deltaHP < 0 && Data_table) CSoundMgr::LPlaySound(Data_table->iBeHitSoundID);
   if (!IsBoss) return;
-  CGameData& game = GameMgr::Get()->GameData();
-  game.BossChangeHP(deltaHP);
+  UpdateBossBar();
 
   // --- the rage
   const int ragePercent = m_SoldierData ? m_SoldierData->iHpDropPer : 0;  // of the bar. 0: the boss never rages
-  const bool rages = ragePercent >= 1 && game.IsCrazy(ragePercent);
+  const bool rages = ragePercent >= 1 && GameMgr::Get()->GameData().IsCrazy(ragePercent);
   const bool didRage = std::exchange(IsCrazy, rages);
   if (!rages || didRage) return;
   constexpr int rageEffect = 4000195;

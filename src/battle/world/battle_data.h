@@ -121,10 +121,10 @@ class CGameData {
 
   void InitBossHP(int64_t hp, int entityID);  // shows the bar. entityID: the boss's config id
   void BossChangeHP(int64_t hp);              // negative: the boss loses them. At 0 the bar disappears
+  void SetBossHP(int64_t hp);                 // the same with the HP that are left
   void BossHPClear();                         // hides the bar
   void AddBossMaxHP(int64_t hp);              // changes the maximum, and the HP by the same amount
   bool IsCrazy(int hpDropPer) const;          // the bar is shown, and below this percentage
-  bool IsBarOf(int entityID) const { return BossMaxHP > 0 && BossID == entityID; }
 
   int ChapterLevel = 1;  // nothing here uses this
 
@@ -132,5 +132,5 @@ class CGameData {
   void ShowBossHP(bool show) const;
   void SendBossHPChange(int64_t change, int64_t maxChange) const;
   int64_t BossMaxHP = 0, BossCurrentHP = 0;  // 0: no bar is shown
-  int BossID = 0;
+  int BossID = 0;                            // the boss whose name the bar shows
 };

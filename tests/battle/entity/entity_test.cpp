@@ -510,6 +510,28 @@ TEST_F(LivingEntity, TheBarOfABossWhoWasHitBeforeItAppearedIsGoneWhenHeDies) {
   EXPECT_FALSE(isBarShown());
 }
 
+TEST_F(LivingEntity, AllBossesOfAFightShareTheBar) {
+  using Bar = std::pair<int64_t, int64_t>;  // its HP, and their maximum. An idol has 500
+  const auto takeBar = [&] {
+    run.Step();
+    const auto changes = run.Take<LMEvent_BossHPChange>();
+    return changes.empty() ? Bar() : Bar(changes.back().CurHP, changes.back().MaxHP);
+  };
+  const auto first = AddMonster(idol), second = AddMonster(idol, {6, 0, -6});
+  StartMonsters();
+  first->InitBossHP();
+  Hit(*first, 100);
+  EXPECT_EQ(takeBar(), Bar(900, 1000));
+  second->ChangeHP(-50);  // a heal. He has all his HP
+  EXPECT_EQ(takeBar(), Bar(900, 1000));
+  Hit(*first, deadly);
+  EXPECT_EQ(takeBar(), Bar(500, 1000));
+  BeginFight();
+  AddMonster(idol);  // the bar begins anew with the living bosses
+  StartMonsters();
+  EXPECT_EQ(takeBar(), Bar(1000, 1000));
+}
+
 TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
   const auto boss = AddMonster(conjurer);
   boss->InitBossHP();

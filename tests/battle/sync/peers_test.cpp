@@ -357,8 +357,8 @@ TEST(Peers, TheOthersGoOnToTheNextMapWhenAPlayerLeavesOnTheWay) {
 TEST(Peers, TheMonstersGetWeakerWhenAPlayerLeaves) {
   Device device(firstHero);
   LevelRun& run = device.run;
-  const CGameData& game = GameMgr::Get()->GameData();
   MonsterEntity& boss = *run.Map().GetRoomInsts()[2]->GetBossEntity();
+  const auto idol = run.World().CreateEntity<MonsterEntity>(monsters::idol, boss.Position(), Rotation::identity);
   boss.InitBossHP();
   const int64_t lifeAgainstTwo = boss.HPMaxValue();
   boss.ChangeHP(lifeAgainstTwo / 4);
@@ -368,11 +368,13 @@ TEST(Peers, TheMonstersGetWeakerWhenAPlayerLeaves) {
   EXPECT_LT(lifeAgainstOne, lifeAgainstTwo);
   EXPECT_EQ(boss.HPMaxValue(), lifeAgainstOne);
   EXPECT_EQ(boss.HPValue(), lifeAgainstOne * 3 / 4);
-  // The HP bar of the fight ends with him.
-  boss.ChangeHP(boss.HPValue() - 1);
-  EXPECT_TRUE(game.IsBarOf(boss.IDType));
-  boss.ChangeHP(1);
-  EXPECT_FALSE(game.IsBarOf(boss.IDType));
+  // The HP bar of the fight ends with the last boss.
+  const auto isBarShown = [] { return GameMgr::Get()->GameData().IsCrazy(101); };  // with less than 101 % of its HP
+  boss.ChangeHP(boss.HPValue());
+  idol->ChangeHP(idol->HPValue() - 1);
+  EXPECT_TRUE(isBarShown());
+  idol->ChangeHP(1);
+  EXPECT_FALSE(isBarShown());
 }
 
 // Gold waits for a dead hero until he lives again. The next map revives him, but the old one takes its pickups along.
