@@ -64,7 +64,9 @@ Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID, Rotation rot) {
   args.size = {shape.width, shape.height, shape.radius};
   const unsigned targetBit = fx->iTargetMaskType & 31;  // the cell has the number of a bit of EffectEntity::Target
   args.targetMask = int(1u << targetBit);
-  return mWorldMgr->CreateEffect<EffectEntity>(args);
+  auto area = mWorldMgr->CreateEffect<EffectEntity>(args);
+  area->ThroughEntity = true;  // it stays until the caller removes it
+  return area;
 }
 Ref<EffectEntity> Entity::CreatePhysicEffectByID(int fxID) {
   return CreatePhysicEffectByID(fxID, transform->GetRotation());

@@ -354,13 +354,14 @@ class Amulet : public HeroGun {  // never fires, but saves its hero's life, and 
   }
 };
 
-// Its charge costs energy each second, and hurts enemies nearby.
+// Its charge costs energy each second, and burns the enemies nearby as often.
 class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
   ShownEffect chargeEffect;              // an area that hurts
   FP timePast;                           // s since it has last cost energy
+  void BurnEnemiesNearby() { chargeEffect.Show(player->CreatePhysicEffectByID(weapon->GetLongPressXuliFxId())); }
   void OnChargeBegin() override {
     MeleeWeapon::OnChargeBegin();
-    if (!chargeEffect) chargeEffect.Show(player->CreatePhysicEffectByID(weapon->GetLongPressXuliFxId()));
+    if (!chargeEffect) BurnEnemiesNearby();
   }
   void OnChargeEnd() override {
     MeleeWeapon::OnChargeEnd();
@@ -376,6 +377,7 @@ class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
     if (timePast < 1) return;
     timePast = 0;
     SpendEnergy(weapon->GetXuliCostMp());
+    BurnEnemiesNearby();  // a new area also hurts the enemies who stood in the old one
   }
 };
 

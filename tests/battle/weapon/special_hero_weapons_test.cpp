@@ -468,13 +468,31 @@ TEST(BannerInATeamTest, GlowsAgainWhenItsHeroIsRevivedByTheNextMap) {
 
 // --- charges
 
-TEST_F(SpecialWeaponsTest, TheEmberBladesChargeCostsEnergyAndHurtsEnemiesNearby) {
+// The blade itself strikes only when the trigger is released.
+TEST_F(SpecialWeaponsTest, TheEmberBladesChargeCostsEnergyAndBurnsTheEnemiesNearbyInEachSecond) {
+  const auto first = AddTarget({4, 0, 4}), second = AddTarget({-4, 0, 4});
+  ChangeAttribute(Hero(), "CritRate%", -200 * percent);  // each hit takes the same HP
   Pick(weapons::emberBlade);
-  const auto enemy = AddTarget({0, 0, 1});
   const int64_t energy = Energy();
-  HoldTrigger(2.2s);                    // the blade itself strikes only when the trigger is released
-  EXPECT_EQ(Energy(), energy - 2 * 3);  // 3 in each second
-  EXPECT_GT(LostHP(*enemy), 0);
+  HoldTrigger(500ms);  // the charge has begun
+  const auto burn = [&](Entity& enemy, Duration time) {
+    const TSVector before = enemy.Position();
+    enemy.SetPosition(middle + TSVector{0, 0, 1});
+    for (int frame = 0; frame < FramesOf(time); ++frame) {
+      SetTrigger(Trigger::Held);
+      run.Step();
+    }
+    enemy.SetPosition(before);
+    return LostHP(enemy);
+  };
+  const int64_t shortBurn = burn(*first, 200ms);
+  EXPECT_GT(shortBurn, 0);
+  EXPECT_EQ(burn(*second, 3s), 4 * shortBurn);  // at once, and then in each second
+  EXPECT_EQ(Energy(), energy - 3 * 3);          // 3 in each second
+  run.Step(1s);                                 // the trigger is released
+  second->SetPosition(middle + TSVector{0, 0, 1});
+  run.Step(2s);
+  EXPECT_EQ(LostHP(*second), 4 * shortBurn);
 }
 
 // A hero has a state for a charge while he stands, and others for one while he walks.

@@ -94,6 +94,13 @@ TEST_F(WeaponChargeTest, TheHeroCanShortenHisChargesByHalfAtMost) {
   EXPECT_EQ(weapon.GetCumulateEachTime(), 0.25_fp);
 }
 
+TEST_F(WeaponChargeTest, ADamagingAreaHurtsOneEnemyAfterAnother) {
+  Pick(AddGun({{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
+               {"sWeaponAttackAIExtraParam", "0|0|4000001"}}));  // the third number is the area's effect
+  run.Step();
+  for (const int enemy : {1, 2}) EXPECT_GT(LostHP(*AddTarget({0, 0, 1})), 0) << enemy;
+}
+
 TEST_F(WeaponChargeTest, AChargeAndADamagingAreaEndWithTheirWeapon) {
   const int64_t uncharged = AttackValue();
   Pick(AddChargingGun(3, {{"iCumulate", 1},
