@@ -63,11 +63,14 @@ void MonsterEntity::CallStart() {
 void MonsterEntity::InitBossHP() {
   if (!IsBoss) return;
   int64_t maxHP = 0;
+  int firstBoss = 0;  // config id. The bar has his name, also if he calls others
   for (MonsterEntity* const monster : mWorldMgr->GetMonsters()) {
     monster->isInBossBar = monster->IsBoss && monster->RoomIndex == RoomIndex && !monster->IsDead();
-    if (monster->isInBossBar) maxHP += monster->GetBossHp();
+    if (!monster->isInBossBar) continue;
+    maxHP += monster->GetBossHp();
+    if (firstBoss == 0) firstBoss = monster->IDType;
   }
-  GameMgr::Get()->GameData().InitBossHP(maxHP, IDType);
+  GameMgr::Get()->GameData().InitBossHP(maxHP, firstBoss);
   UpdateBossBar();  // the bosses may have been hit before the bar appeared
 }
 

@@ -527,9 +527,11 @@ TEST_F(LivingEntity, AllBossesOfAFightShareTheBar) {
   Hit(*first, deadly);
   EXPECT_EQ(takeBar(), Bar(500, 1000));
   BeginFight();
-  AddMonster(idol);  // the bar begins anew with the living bosses
+  const auto guest = AddMonster(conjurer);  // the bar begins anew with the living bosses, and keeps its name
   StartMonsters();
-  EXPECT_EQ(takeBar(), Bar(1000, 1000));
+  const int64_t hp = 500 + guest->HPMaxValue();
+  EXPECT_EQ(takeBar(), Bar(hp, hp));
+  EXPECT_EQ(run.Take<LMEvent_ShowBossHP>().back().EntityID, idol);
 }
 
 TEST_F(LivingEntity, ABossRagesWhileHeHasLessThanThirtyPercentOfHisHp) {
