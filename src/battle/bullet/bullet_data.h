@@ -32,7 +32,7 @@ class BulletAttack : public Object {
   int CritDebuffID = 0;           // a buff for targets that are hit critically; 0: none
   FP BackRatio;                   // knock-back
   WeaponType SrcWeaponType = WeaponType::None;
-  bool IsElem = false;  // its hits give a debuff. Then CritFac counts only if the shooter has EnableElemCrit
+  bool IsElem = false;  // each hit gives a debuff. Then CritFac counts only if the shooter has EnableElemCrit
 
   void SetBackRatio(FP value) { BackRatio = value; }
   int64_t GetAttack() const { return attack; }

@@ -45,8 +45,8 @@ class ElementAttr : public CPassiveSpell {
   void OnUnLoad() override { hero->DataEntity->RemoveElement(element); }
 };
 
-// Critical hits of the hero do more damage. Also those that give a debuff: without this spell, the critical factor of
-// his weapon doesn't count for them.
+// Critical hits of the hero do more damage. Also those of weapons whose hits all give a debuff: without this spell, the
+// critical factor of such a weapon doesn't count.
 class ElemEtraCrit : public CPassiveSpell {
  protected:
   void OnLoad() override {

@@ -93,7 +93,7 @@ Ref<BulletBaseEntity> WorldMgr::WeaponCreateBullet(const WeaponShot& shot) {
   snapshot->SrcWeaponType = WeaponType::Gun;
   const int debuff = weapon.GetDebuffID();
   if (debuff >= 1) snapshot->AddDebuff(debuff);
-  snapshot->SetIsElem(debuff >= 1 || snapshot->CritDebuffID >= 1);
+  snapshot->SetIsElem(debuff >= 1);
   snapshot->CritRate += weapon.GetAttackAddCirtByTime(charged);
   bullet->AttrSet(snapshot);
   return bullet;

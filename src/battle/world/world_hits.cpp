@@ -147,7 +147,7 @@ void WorldHits::TrigBulletHurt(Entity& Caller, Entity& EntTarget, const BulletHu
   attack->AddAttackRatio(args.damageFactor);
   attack->CritDebuffID = args.critDebuffID;
   if (args.DebuffID >= 1) attack->AddDebuff(args.DebuffID);
-  attack->SetIsElem(args.DebuffID >= 1 || args.critDebuffID >= 1);
+  attack->SetIsElem(args.DebuffID >= 1);
   if (args.baseDamage > 0) attack->SetAttack(args.baseDamage);
   if (args.isMelee) attack->SetBackRatio(EntTarget.ExtraBackRatio);
   attack->SrcWeaponType = args.isMelee ? WeaponType::Sword : WeaponType::Gun;

@@ -270,6 +270,37 @@ TEST_F(HeroAttacksTest, ABladeHitsAnEnemyToWhomTheHeroHasToTurn) {
   }
 }
 
+// The critical damage of weapons with an element needs a talent.
+TEST_F(HeroAttacksTest, ACriticalHitDoesMoreDamageUnlessEachHitGivesADebuff) {
+  constexpr int stun = 5002, axe = 98801, poisonousAxe = 98802;
+  AddToSampleGame(MeleeRow(axe, {{"iCritDamage", 1500}, {"iCritDebuffID", stun}}) +
+                  MeleeRow(poisonousAxe, {{"iCritDamage", 1500}, {"iDebuffID", stun}}));
+  const struct {
+    int weapon;
+    double factor;
+  } cases[] = {{weapons::blade, 1.5},
+               {axe, 1.5},
+               {poisonousAxe, 1},
+               {AddGun({{"iCritDamage", 1500}, {"sCritDebuffID", stun}}), 1.5},
+               {AddGun({{"iCritDamage", 1500}, {"iDebuffID", stun}}), 1}};
+  const auto enemy = AddTarget({0, 0, 1.5_fp});
+  for (const auto& [weapon, factor] : cases) {
+    Weapons().DestroyAllWeapon();
+    Pick(weapon);
+    const auto damageOfHit = [&](int64_t critRate) {
+      ChangeAttribute(Hero(), "CritRate%", critRate);
+      Heal(*enemy);
+      HoldTrigger(1);
+      run.Step(3s);  // until the bullet has come
+      ChangeAttribute(Hero(), "CritRate%", -critRate);
+      return double(LostHP(*enemy));
+    };
+    const double usual = damageOfHit(-200 * percent);
+    EXPECT_GT(usual, 0) << weapon;
+    EXPECT_NEAR(damageOfHit(200 * percent) / usual, factor, 0.05) << weapon;
+  }
+}
+
 TEST_F(HeroAttacksTest, EachWeaponOfTheSampleGameKills) {
   std::vector<int> ids;
   for (const auto& row : DataTableMgr::Instance().GetAllWeapon_Remote()) ids.push_back(row.iWeaponID);
