@@ -155,7 +155,8 @@ void MoveComp::ChooseStandingState() {
   Player& player = GetPlayer();
   const std::string state(player.AnimComp->AniFSMMachine->CurStateName());
   const bool isGesture = state.starts_with("Skill0");  // for his active skill: "Skill01" to "Skill06"
-  if (isGesture) {                                     // it goes on, and then he stands
+  const bool endsByItself = isGesture || state == "Hitted" || state == "SkillEnd";
+  if (endsByItself) {  // it goes on, and then he stands
     player.AnimComp->AniFSMMachine->SetHistoryState("Idle");
     return;
   }

@@ -253,6 +253,21 @@ TEST(AttackStates, AComboGoesOnIfFireIsPressedInTime) {
   EXPECT_THAT(sword.SwingFrames("p..p..................."), ElementsAre(1, 5));
 }
 
+// Both clips take 0.3 s, but a recovery is as fast as his attacks: 2.5 times. He shows them to their end unless he
+// walks, since his legs have to move then.
+TEST(AttackStates, AHeroWhoStandsRecoversFromHisStrikeAndFlinchesAtAHit) {
+  Attacks sword(blade);
+  EXPECT_EQ(sword.CountFramesIn("SkillEnd", "p..................."), 2);
+  Player& hero = sword.run.Hero();
+  const auto framesOfFlinch = [&] {
+    sword.run.World().SendHit_Skill(&hero, -1, nullptr);
+    return sword.CountFramesIn("Hitted", "..........");
+  };
+  EXPECT_EQ(framesOfFlinch(), 4);
+  sword.run.stick = {1, 0};
+  EXPECT_EQ(framesOfFlinch(), 0);
+}
+
 // A weapon ends the effect of its swing. If the weapon goes first, it has to end the effect early.
 TEST(AttackStates, ASwingEndsWhenItsHeroLeavesOrTakesAnotherWeapon) {
   for (const bool leaves : {false, true}) {
