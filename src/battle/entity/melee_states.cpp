@@ -20,6 +20,8 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
   explicit StrikeState(Entity& entity) : AniFSMState("Skill", "Skill", entity) {}
 
   void Enter() override {
+    // If the hero still rests from another strike, the end of that rest must not end this one.
+    TimerSystem::Get()->RemoveDelay({this, &StrikeState::EndAfterRest});
     usualClip = AniClipName;
     weapon = EntSelf.WeaponComp->GetCurWeaponData();
     phases = EntSelf.WeaponComp->GetPhaseDatas(weapon.Get());
@@ -65,8 +67,6 @@ class StrikeState : public AniFSMState {  // old names: AniFSMState_heroSkill, a
     const auto phaseCount = std::size_t(weapon->GetPhaseCnt());
     if (phaseCount < phases.size()) phases.resize(phaseCount);  // the weapon's row has room for more
     EntSelf.AddEvent(EntityEvent::SingleAttack, {this, &StrikeState::OnFirePressed});
-    // If the hero still rests from a strike with another weapon, the end of that rest must not end this combo.
-    TimerSystem::Get()->RemoveDelay({this, &StrikeState::EndAfterRest});
     BeginPhase();
   }
 

@@ -380,4 +380,13 @@ TEST(AttackStates, TheRestAfterAComboDoesNotEndTheComboOfTheNextBlade) {
   EXPECT_THAT(sword.SwingFrames("p..p..................."), testing::SizeIs(2));
 }
 
+// A hero with a bonus for his speed begins the next strike while he still rests from the last one.
+TEST(AttackStates, TheRestAfterAStrikeDoesNotEndTheNextStrike) {
+  constexpr int glove = 90014;
+  Attacks attacks(glove);
+  attacks.run.Hero().DataEntity->ExcuteAttributes("AttackSpeed%", 90 * percent);
+  const int oneStrike = attacks.CountFramesIn("Skill", "p..............");
+  EXPECT_EQ(attacks.CountFramesIn("Skill", "p....p.............."), 2 * oneStrike);
+}
+
 }  // namespace
