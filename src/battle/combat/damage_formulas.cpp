@@ -66,8 +66,9 @@ const Element* FindElement(std::string_view name) {
 FP Strengthen(FP hpChange, const Set& attacker, Bonus bonus) {
   return (hpChange - FP((attacker.*bonus.flat).Value())) * (1 + (attacker.*bonus.percent).Value());
 }
-FP Weaken(FP hpChange, const Set& victim, Bonus resistance) {
-  return (hpChange + FP((victim.*resistance.flat).Value())) * (1 - (victim.*resistance.percent).Value());
+FP Weaken(FP hpChange, const Set& victim, Bonus resistance) {  // hpChange: damage, below 0
+  const FP left = Min(hpChange + FP((victim.*resistance.flat).Value()), 0);
+  return left * (1 - (victim.*resistance.percent).Value());
 }
 
 bool Succeeds(FP chance) { return RandomMgr::Get().Range(FP(0), FP(1)) < chance; }  // makes a random draw

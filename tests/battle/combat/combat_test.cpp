@@ -126,6 +126,8 @@ TEST_F(CombatTest, OnlyTheVictimsAttributesCountForTrapsAndSkills) {
   for (const auto kind : {EAttackSource::eSkill, EAttackSource::eBuff}) {  // most buffs come from skills
     EXPECT_EQ(DamageOf(MakeHit(kind, 100, &Hero())), 39);  // half of 100 - 20; 50 % is a little more than 0.5
   }
+  ChangeAttribute(*enemy, "Att_Element_Resist%", 100 * percent);  // 150 %
+  for (const int damage : {10, 100}) EXPECT_EQ(DamageOf(MakeHit(EAttackSource::eSkill, damage)), 1) << damage;
 }
 
 TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
