@@ -79,7 +79,7 @@ class WeaponData : public Object {
   FP _cd;                          // what is left of the cooldown, while isOnCD
   bool isOnCD = false;             // cools down after an attack
   int queuedShots = 0;             // that wait until it has cooled down; old name: ShootFuncList
-  FP lastShotTime;                 // of its last queued shot, by the world's clock
+  FP lastShotTime = -1000;         // world time of its last queued shot; the first one never waits
   // Attacks a second with the hero's bonus, up to date while this is the main weapon. A secondary weapon keeps 1.
   FP FinalSpeed = 1;
   FP ShotInterval() const { return 1 / FinalSpeed; }  // between two shots

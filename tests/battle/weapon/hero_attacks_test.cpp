@@ -58,6 +58,13 @@ TEST_F(HeroAttacksTest, AShotWaitsUntilTheGunHasCooledDown) {
   EXPECT_EQ(Energy(), energy - 2);  // each shot costs 1
 }
 
+TEST_F(HeroAttacksTest, TheFirstShotNeverWaits) {  // the battle has begun 4 s ago
+  Hero().DataEntity->ExcuteAttributes("AttackSpeed%", -1000 * percent);
+  Pick(AddGun({{"iAttackSpeed", 1000}}));  // with a tenth of its speed, it cools down for 10 s
+  HoldTrigger(200ms);
+  EXPECT_THAT(Bullets(), SizeIs(1));
+}
+
 TEST_F(HeroAttacksTest, ALargeDebuffLeavesATenthOfTheWeaponsSpeed) {
   Pick(AddGun(twoShotsPerSecond));
   const int64_t energy = Energy();
