@@ -129,7 +129,7 @@ void HeroGun::FireVolley(int bulletNum) {
   const auto& attribute = *player->DataEntity->attribute;
   int count = bulletNum;
   if (weapon->GetSubType() == WeaponSubType::Cast) count += int(attribute.CastNumAdd.ValueCount());
-  if (weapon->EnableSeparate()) count = weapon->AddSideBullets(count);
+  count = weapon->AddSideBullets(count);
   fanStep = usualFanStep;
 
   if (count == 1) {  // no series, so Bullet_Continue adds nothing

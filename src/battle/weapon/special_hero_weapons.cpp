@@ -201,8 +201,7 @@ class HornetNest : public HeroGun {  // the bullets of its fan follow the enemie
   void OnAttack() override {
     const auto targets = EnemiesInRange();
     if (targets.empty()) return HeroGun::OnAttack();
-    int count = weapon->BulletsPerShot();
-    if (weapon->EnableSeparate()) count = weapon->AddSideBullets(count);
+    const int count = weapon->AddSideBullets(weapon->BulletsPerShot());
     const ShotOrigin origin = GetShotOrigin();
     fanStep = usualFanStep;
     const FP startAngle = FirstFanAngle(count, fanStep);

@@ -68,6 +68,7 @@ void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
 FP CWeaponComp::GetCD(const WeaponData* weapon) const { return WeaponData::CDTime / GetFinalSpeed(weapon); }
 
 int WeaponData::AddSideBullets(int bullets) const {
+  if (!EnableSeparate()) return bullets;
   const int change = int(EntSelf->DataEntity->attribute->Bullet_ForSide.ValueCount());
   return std::max(bullets + change, std::min(bullets, 1));
 }

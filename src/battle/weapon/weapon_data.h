@@ -171,7 +171,7 @@ class WeaponData : public Object {
   int GetBulletID(int idx) const;                 // the first one if there is none at idx; 0: it has no bullets
   int GetBulletNum() const;                       // of a volley, as the row has it
   int BulletsPerShot() const;                     // GetBulletNum(), or as many as the last charge has given
-  int AddSideBullets(int bullets) const;          // adds Bullet_ForSide. Below 0, it leaves at least one bullet
+  int AddSideBullets(int bullets) const;          // adds Bullet_ForSide if EnableSeparate(); leaves at least one
   std::vector<int> GetPreloadBullets() const;     // whose views are loaded when the weapon comes into use
   std::vector<TSVector> GetOffsetPos() const;     // its muzzles, from the hero: right, up, forward
   std::vector<TSVector> GetBulletOffset() const;  // for each bullet of a volley, from its muzzle

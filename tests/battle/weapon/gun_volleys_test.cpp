@@ -99,6 +99,17 @@ TEST_F(GunVolleysTest, AnAttributeCanTakeAllBulletsButTheLastOneAndItsPrice) {
   }
 }
 
+TEST_F(GunVolleysTest, OnlyBulletsThatLeaveHaveAPrice) {
+  ChangeAttribute(Hero(), "BulletForSide", 1);
+  for (const auto& [isSeparate, bullets] : {std::pair(0, 2), {1, 3}}) {
+    Pick(AddGun({{"iBulletNum", 2}, {"iSeparate", isSeparate}, {"iCostType", 2}, {"iAttackCost", 5}}));
+    EXPECT_EQ(MainWeapon().GetMPCost(), 5 * bullets);
+    Attack();
+    EXPECT_THAT(Headings(), SizeIs(bullets));
+    RemoveBullets();
+  }
+}
+
 // A gun with 10 ms between its three bullets. That is less than a logic frame, so all three leave in the frame after
 // the attack.
 const TableCells delayedBullets{{"iBulletNum", 3}, {"iBulletInterval", 10}};
