@@ -29,6 +29,12 @@ void AddShield(Set& set, int64_t value) {
   if (set.OnAddMaxShield) set.OnAddMaxShield(value);
 }
 
+void AddMaxEnergy(Set& set, int64_t value) {
+  const int64_t before = set.GetMPBase();
+  set.MPValueMax.AddValueCount(value);
+  if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
+}
+
 const std::unordered_map<std::string_view, Change> changes = {
 #define COUNT(key, name) {key, [](Set& set, int64_t value) { set.name.AddValueCount(value); }},
 #define PERCENT(key, name) {key, [](Set& set, int64_t value) { set.name.AddValuePercent(value); }},
@@ -68,12 +74,8 @@ const std::unordered_map<std::string_view, Change> changes = {
        set.UpdateLifeSteal();
        if (set.OnHPUpdate) set.OnHPUpdate(before);
      }},
-    {"MPValueMax",
-     [](Set& set, int64_t value) {
-       const int64_t before = set.GetMPBase();
-       set.MPValueMax.AddValueCount(value);
-       if (set.OnMPMaxUpdate) set.OnMPMaxUpdate(before);
-     }},
+    {"MPMax", AddMaxEnergy},
+    {"MPValueMax", AddMaxEnergy},
     {"MPValueMax%",
      [](Set& set, int64_t value) {
        const int64_t before = set.GetMPBase();

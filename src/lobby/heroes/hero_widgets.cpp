@@ -72,7 +72,8 @@ SliderItem* AttributeBars::FindBar(std::string_view param) {
 
 void AttributeBars::ShowUpgrade(std::string_view param, int value) {
   for (const auto* const bar : {&SliderHP, &SliderEnergy, &SliderShield, &SliderCrit}) (*bar)->ShowUpgrade("");
-  if (SliderItem* const bar = FindBar(param)) bar->ShowUpgrade(Format("+{0}", value));
+  const int shown = param == "CritMax" ? value / percent : value;
+  if (SliderItem* const bar = FindBar(param)) bar->ShowUpgrade(Format("+{0}", shown));
 }
 
 void HeroSkill::UpdateSkill(const TSkill_skill& skill, int icon) {

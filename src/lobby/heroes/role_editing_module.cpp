@@ -116,6 +116,9 @@ static UpgradeData ReadStep(std::string_view cell) {
     if (isSingleChange) {
       step.param = parts[0];
       step.value = ParseInt(parts[1]).value_or(0);
+      // Battles know two of the attributes by another name, too.
+      if (step.param == "MPValueMax") step.param = "MPMax";
+      if (step.param == "CritRate%") step.param = "CritMax", step.value *= 100;
     }
   }
   for (const CellItem& cost : CellItems(row->sUpClassGold)) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/heroes.h"
+#include "battle/combat/attributes.h"
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_context.h"
@@ -275,6 +276,43 @@ TEST_F(HeroesTest, SkipsAStarThatCannotBeRead) {
   EXPECT_GT(healthOfOneStar, 0);
   EXPECT_EQ(getHealth(2), healthOfOneStar);
   EXPECT_EQ(getHealth(3), 2 * healthOfOneStar);
+}
+
+TEST_F(HeroesTest, ShowsWhatEachStarChangesInBattlesByWhicheverNameItHas) {
+  constexpr int hero = 1099, firstStar = 991;
+  const char* const changes[] = {"HPMax + 20",     "MPMax + 20",     "MPValueMax + 20",
+                                 "ShieldMax + 20", "CritMax + 1000", "CritRate% + 10"};
+  std::string stars, rows;
+  for (int i = 0; const char* const change : changes) {
+    stars += Format("{0}{1};{2}", i == 0 ? "" : "|", i + 1, firstStar + i);
+    rows += TableRow("Character_Strengthen", {{"iID", firstStar + i}, {"sStrengthenAttribute", change}});
+    ++i;
+  }
+  AddToSampleGame(rows + TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", stars}}));
+  roster.SendGetAllRoleReq();
+  RunSeconds(0.5);
+  CAttributeBase battle;
+  for (int star = 0; const char* const change : changes) {
+    const Additional_Attributes town = roster.GetStarBonuses(hero, ++star);
+    battle.Excute(change);
+    EXPECT_THAT((std::array<int64_t, 4>{town.addHP, town.addMP, town.addShield, town.addCrit}),
+                ElementsAre(battle.HPValue.Value(), battle.MPValueMax.Value(), battle.Shield.Value(),
+                            battle.CritRatePercent.ValueLong()))
+        << change;
+  }
+}
+
+TEST_F(HeroesTest, ShowsTheCriticalHitsThatTheNextStarAddsInPercent) {
+  constexpr int hero = 1099, star = 991;
+  AddToSampleGame(TableRow("Character_Strengthen", {{"iID", star}, {"sStrengthenAttribute", "CritRate% + 10"}}) +
+                  TableRow("Character_Char", {{"iID", hero}, {"iTypeID", 1}, {"sStrengthen", Format("1;{0}", star)}}));
+  GiveHero(account, hero);
+  roster.SendGetAllRoleReq();
+  RunSeconds(0.5);
+  roster.SendSelectRoleReq(hero);
+  RunSeconds(0.5);
+  Open(PanelType::WindowID_RoleEditing);
+  EXPECT_THAT(hand.ReadScreen(), Contains("+10"));
 }
 
 TEST_F(HeroesTest, KeepsAStarWithTwoChanges) {
