@@ -29,11 +29,12 @@ void Player::SetAttrOnStrenthen(int nLevel) {
 
   // --- a better version of his first weapon, if he still carries it
   if (row->iStrengthenWeaponID != 0) {
-    const auto isFirstWeapon = [&](const auto& weapon) { return weapon && weapon->ID == Data_table->iWeaponID; };
+    const int firstWeapon = CWeaponComp::GetRoleInitWeaponId(Data_table->iID, nLevel - 1);
+    const auto isFirstWeapon = [&](const auto& weapon) { return weapon && weapon->ID == firstWeapon; };
     const auto& weapons = WeaponComp->WeaponList();
     const auto found = std::ranges::find_if(weapons, isFirstWeapon);
     if (found != weapons.end() && !WeaponComp->Replace2NewWeapon((*found)->UID, row->iStrengthenWeaponID)) {
-      Diagnostic::Error("[Player] 强化替换武器失败 wp:{0} nextWp:{1}", Data_table->iWeaponID, row->iStrengthenWeaponID);
+      Diagnostic::Error("[Player] 强化替换武器失败 wp:{0} nextWp:{1}", firstWeapon, row->iStrengthenWeaponID);
     }
   }
 

@@ -4,14 +4,13 @@
 #include "battle/entity/player.h"
 #include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_context.h"
-#include "config/cells.h"
 #include "config/tables.h"
 #include "config/tables/characters.h"
-#include "config/tables/constants.h"
 #include "core/log/diagnostic.h"
 #include "proto/battle_room.h"
 #include "proto/enums.h"
 #include "proto/weapon.h"
+#include "shell/app/common_function.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
 
@@ -50,20 +49,9 @@ void Player::InitWeapon() {
   }
 }
 
-// The weapon of the hero's row, or its stronger form from a certain level on.
 int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
-  constexpr int levelsForStrongerWeapons = 2014;  // a row of the table for constants: "1001;5|1101;8", hero;level
-  const auto& tables = CDTMgr::Instance();
-  const auto hero = tables.DT_Character_Char.GetItemByID(charId);
-  if (!hero) return -1;
-  const auto levels = tables.DT_Global.GetItemByID(levelsForStrongerWeapons);
-  for (const auto& entry : CellEntries(levels ? levels->sParam1 : std::string_view(), 2)) {
-    const int heroID = entry[0], level = entry[1];  // -1: he never gets the stronger form
-    if (heroID != charId) continue;
-    const int stronger = CarriedWeapon::GetStrengthWeapon(hero->iWeaponID);
-    return lv >= level && level != -1 && stronger > 0 ? stronger : hero->iWeaponID;
-  }
-  return hero->iWeaponID;
+  const auto hero = CDTMgr::Instance().DT_Character_Char.GetItemByID(charId);
+  return hero ? CommonFunction::GetStrengthenWeaponID(charId, lv, hero->iWeaponID) : -1;
 }
 
 // The player has chosen another hero, who takes over the weapons of the old one. Only the weapon that the old hero

@@ -92,7 +92,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   void OnRoleReviveSucc();  // a teammate has revived him, or has given up: shows his secondary weapon again
 
   // --- weapons at the start (starting_weapons.cpp)
-  static int GetRoleInitWeaponId(int charId, int lv);  // -1: no such hero
+  static int GetRoleInitWeaponId(int charId, int lv);  // lv: his stars. -1: no such hero
   // The player has chosen another hero, who takes over the weapons of the old one.
   void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> oldWeapons);
 

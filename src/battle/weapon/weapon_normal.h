@@ -27,16 +27,10 @@ class CarriedWeapon : public WeaponData {
   // The same for all forms of a weapon: the ID of the first form.
   int FirstFormID() const { return IsTransforWeapon ? GetTransforSuperiorWeapon() : ID; }
 
-  // The stronger weapon that a hero gets instead of this one when his level is high enough. 0: none
-  static int GetStrengthWeapon(int id);
-
   // --- its part (weapon_parts.cpp). The partId may be noPart
   WeaponPartErr CheckWeaponPartInstallCond(int partId) const;
   WeaponPartErr InstallWeaponPart(int partId);
   void OnWeaponBeMainUse();  // the part's buff begins
   void OnWeaponNoMainUse();  // and ends
-
-  // --- nothing here calls these
-  static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 };
 using WeaponNormal = CarriedWeapon;  // old name

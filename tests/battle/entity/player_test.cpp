@@ -36,6 +36,7 @@
 #include "shell/events/windows.h"
 #include "support/level_run.h"
 #include "support/sample_game.h"
+#include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 #include "view/controls/skill_btns.h"
 
@@ -561,6 +562,26 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
     for (std::size_t i = 1; i < c.heroes.size(); ++i) ChangeHero({.hero = c.heroes[i]});
     EXPECT_THAT(CarriedWeapons(), testing::UnorderedElementsAreArray(c.carriedByLast))
         << testing::PrintToString(c.heroes);
+  }
+}
+
+// Some stars bring a better first weapon.
+TEST_F(HeroTest, AHeroBeginsWithTheBestFirstWeaponOfHisStarsAndTheNextHeroWithHisOwn) {
+  constexpr int smith = 1098, pistolStar = 997, shotgunStar = 998, plainStar = 1;
+  AddToSampleGame(TableRow("Character_Char",
+                           {{"iID", smith},
+                            {"iTypeID", 1},
+                            {"iHP", 600},
+                            {"iWeaponID", blade},
+                            {"sStrengthen", Format("1;{0}|2;{1}|3;{0}|4;{2}", plainStar, pistolStar, shotgunStar)}}) +
+                  TableRow("Character_Strengthen", {{"iID", pistolStar}, {"iStrengthenWeaponID", pistol}}) +
+                  TableRow("Character_Strengthen", {{"iID", shotgunStar}, {"iStrengthenWeaponID", shotgun}}));
+  const std::pair<int, int> weapons[] = {{1, blade}, {2, pistol}, {3, pistol}, {4, shotgun}};
+  for (const auto& [stars, weapon] : weapons) {
+    ChangeHero({smith, stars});
+    EXPECT_THAT(CarriedWeapons(), ElementsAre(weapon)) << stars;
+    ChangeHero({monk});
+    EXPECT_THAT(CarriedWeapons(), ElementsAre(blade)) << stars;
   }
 }
 
