@@ -261,7 +261,11 @@ FP CBuffEffect::GetHPChange(const HpEffect& effect) const {
 
 void CBuffEffect::OnTick() {
   const FP now = Now();
-  if (now < startTime || isFinished || isDisposed) return;
+  if (isFinished || isDisposed) return;
+  if (now < startTime) {  // the row has a delay. The first intervals begin at its end
+    for (HpEffect& effect : repeatedEffects) effect.intervalStart = startTime;
+    return;
+  }
   if (stunEndTime > 0 && now >= stunEndTime) {
     stunEndTime = -1;
     EndStun();

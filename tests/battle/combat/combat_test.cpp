@@ -42,6 +42,7 @@ constexpr int tonic = 9017;          // heals 5 HP, for 0.5 s
 constexpr int burn = 9018;           // takes 12 HP by fire
 constexpr int warmth = 9019;         // heals 5 HP, also by fire
 constexpr int venom = 9020;          // takes HP by the attack of its source, and by its damage by touch
+constexpr int slowPoison = 9022;     // begins after 2 s, and then takes 50 HP each second, three times
 constexpr int fury = 9021;           // has 3 levels, and stays at level 0. Each level gives 10 attack
 
 std::string BuffRow(int id, const TableCells& cells) {
@@ -56,6 +57,7 @@ constexpr int positive = 1, negative = 2, permanent = 3;  // iBuffNewType
 // Times are in ms: "HP - 1000/50" takes 50 HP each second.
 const std::string buffs =
     BuffRow(bleeding, {{"sEffects", "HP - 1000/50"}, {"iTime", 3500}, {"iBuffNewType", negative}}) +
+    BuffRow(slowPoison, {{"iDelay_time", 2}, {"sEffects", "HP - 1000/50"}, {"iTime", 3500}}) +
     BuffRow(poison, {{"iOverType", withLevels},
                      {"sOverTypeData", "5|1|1|0|0"},  // 5 levels, 1 more with each dose, 1 less with each hit
                      {"sAttributes", "Attack + 10"},
@@ -477,6 +479,17 @@ TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   run.Step(4s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50);
   EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
+}
+
+TEST_F(CombatTest, ABuffTakesNothingForTheTimeBeforeItBegins) {
+  GiveBuff(*enemy, slowPoison);
+  run.Step(2.9s);
+  EXPECT_EQ(LostHP(*enemy), 0);
+  run.Step(200ms);
+  EXPECT_EQ(LostHP(*enemy), 50);
+  GiveBuff(*enemy, slowPoison);  // it begins once more, also after 2 s
+  run.Step(6s);
+  EXPECT_EQ(LostHP(*enemy), 50 + 3 * 50);
 }
 
 TEST_F(CombatTest, ABuffCanHurtOnceByAFormula) {
