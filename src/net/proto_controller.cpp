@@ -188,6 +188,26 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   refreshAgeSeconds = 0;
 }
 
+// A busy server has refused a list. If the client didn't request it again, the player would have no heroes, for
+// example, until his next login.
+void ProtoController::PlanRefresh(TrackedRequest& refused) {
+  ++refused.repetitions;  // so the player reads no error for something that he hasn't pressed
+  std::erase_if(plannedRefreshes, [&](const auto& planned) { return planned.refresh == refused.refresh; });
+  // 15 s, and then 30 s each time: the requests of a planned refresh begin with an age of 15 s.
+  const double pause = usualOverdueAfter + std::min(refused.ageSeconds, usualOverdueAfter);
+  plannedRefreshes.push_back({refused.refresh, refused.connectionNumber, pause});
+}
+
+void ProtoController::CallPlannedRefreshes(double seconds) {
+  for (PlannedRefresh& planned : plannedRefreshes) planned.secondsLeft -= seconds;
+  const auto isDue = [](const PlannedRefresh& planned) { return planned.secondsLeft <= 0; };
+  for (const PlannedRefresh& due : ExtractIf(plannedRefreshes, isDue)) {
+    // Each login requests everything, also after a lost connection.
+    const bool isLoginNewer = !IsCurrentConnection(due.connectionNumber) || !CanSendRequests();
+    if (!isLoginNewer) CallRefresh(due.refresh, usualOverdueAfter);
+  }
+}
+
 void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) {
   if (IsAccountRequest(request->id)) return End(request, nullptr);  // such a request never becomes overdue
   request->isUnreadable = true;
@@ -221,12 +241,6 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   const int errorCode = request->ErrorCode(*reply);
   const bool isServerBusy = errorCode == E_SVR_RET_TOO_OFTEN || errorCode == E_SVR_RET_LOGIN_OVERLOAD;
-  // A list that a busy server refuses is requested again later. Otherwise the player would have no heroes, for example,
-  // until his next login.
-  if (isServerBusy && request->isRefresh && !IsAccountRequest(id)) {
-    HandleUnreadableReply(request);
-    return true;
-  }
   if (isServerBusy && request->repetitions > 0 && IsAccountRequest(id)) {  // but may still work on the first request
     --request->repetitions;
     if (IsLogin(id)) request->CallOwner(reply);  // the player reads why, and may press again
@@ -237,6 +251,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       request->ageSeconds = request->repeatedAtAge = firstEntryPause;
     return true;
   }
+  if (isServerBusy && request->isRefresh && !IsAccountRequest(id)) PlanRefresh(*request);
   AdaptToServer(id);
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
   // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
@@ -334,6 +349,7 @@ void ProtoController::AdvanceTimeouts(double seconds, double silentSeconds) {
     else if (isLate && !wasLate)
       request->CallOwner(nullptr);  // the player may press again, but a late reply to his login still counts
   }
+  CallPlannedRefreshes(seconds);
   RefreshOverdue();
 }
 

@@ -44,7 +44,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
   // after the player's next login. While the server is slow, the 15 s become up to 60 s. If a busy server refuses a
-  // request of a Refresh(), this counts as no reply.
+  // request of Refresh(), that function is called again later, until the list comes.
   //
   // The requests of IsGettingIn() are never overdue, and end with their reply or their connection. But after 120 s,
   // E_MSG_ID_RES_DOWNLOAD ends, and `onReply` of a login gets a null reply, and later perhaps the real one.
@@ -109,7 +109,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // 30 to 120 s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
-    pending.clear(), queued.clear(), unsentReports.clear(), overdueAfter = usualOverdueAfter;
+    pending.clear(), queued.clear(), unsentReports.clear(), plannedRefreshes.clear(), overdueAfter = usualOverdueAfter;
   }
   static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 
@@ -138,10 +138,9 @@ class ProtoController : public MessageRouter<ProtoController> {
     bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
     bool isRefresh = false;     // sent by a refresh or right after a login
     bool isOverdue = false;
-    // Its reply couldn't be decoded, or was the refusal of a list by a busy server. So it becomes overdue.
-    bool isUnreadable = false;
-    bool isRedundant = false;  // an older request for the same list got the reply: nothing waits for another
-    int repetitions = 0;       // how often it was sent again, or replaced a login, less the refusals by a busy server
+    bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
+    bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
+    int repetitions = 0;        // how often it was sent again, or replaced a login, less the refusals by a busy server
   };
   // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
   struct ExclusiveTurn : TrackedRequest {
@@ -193,6 +192,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void SendOrQueue(Ref<TrackedRequest> request);
   enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
   static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
+  static void PlanRefresh(TrackedRequest& refused);
+  static void CallPlannedRefreshes(double seconds);  // seconds: since the last call
   static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
   static void AdaptToServer(E_MSG_ID repliedId);
   static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
@@ -204,6 +205,12 @@ class ProtoController : public MessageRouter<ProtoController> {
   // What the player had done without a connection when he was logged out. It is dropped if another player logs in.
   static inline std::vector<Ref<TrackedRequest>> unsentReports;
   static inline int64_t reportingPlayer = 0;  // his Session::Uin
+  struct PlannedRefresh {
+    ::Handler<> refresh;
+    int connectionNumber;  // on which the list was refused
+    double secondsLeft;
+  };
+  static inline std::vector<PlannedRefresh> plannedRefreshes;  // of owners whose lists a busy server has refused
   // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
   // requests with the same id.
   static inline std::set<E_MSG_ID> refreshIds;

@@ -155,16 +155,32 @@ TEST_F(ServerTrouble, The22MinutesBeginWithTheFirstReplyOfAServerThatHasHung) {
 
 // --- in the game, it refuses lists because it is busy
 
-TEST_F(ServerTrouble, ThePlayerHasHisHeroesAndHisMuseumSoonAfterARefusal) {
-  server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_LOGIN_OVERLOAD);
-  server.RefuseNext(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+struct RefusedLists : ServerTrouble {
+  void RefuseLists() {
+    server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_LOGIN_OVERLOAD);
+    server.RefuseNext(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  }
+  const Records<TCliRoleInfo>& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
+  const std::vector<AchievementStruct>& museum = Achievement_Module::GetModule().GetModuleData().totalAchiList;
+};
+
+TEST_F(RefusedLists, ComeAfter15Seconds) {
+  const auto recorder = Make<Recorder>();
+  RefuseLists();
   LogIn();
-  const auto& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
-  const auto& museum = Achievement_Module::GetModule().GetModuleData().totalAchiList;
   EXPECT_TRUE(heroes.empty() && museum.empty());
   RunSeconds(15);
-  EXPECT_FALSE(heroes.empty());
-  EXPECT_FALSE(museum.empty());
+  EXPECT_FALSE(heroes.empty() || museum.empty());
+  EXPECT_EQ(CountBusyTips(), 0);  // the player hasn't pressed anything
+}
+
+TEST_F(RefusedLists, ComeWhenTheServerIsNoLongerBusy) {
+  RefuseLists();
+  LogIn();
+  for (int second = 0; second < 300; ++second) RefuseLists(), RunSeconds(1);
+  EXPECT_TRUE(heroes.empty() && museum.empty());
+  RunSeconds(60);  // the next request is still refused, and the one after it comes 30 s later
+  EXPECT_FALSE(heroes.empty() || museum.empty());
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
