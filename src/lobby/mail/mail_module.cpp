@@ -25,9 +25,10 @@ bool Mail_Module::HasUnclaimedItems(const TMailData& mail) {
 // Each unread mail counts as a reward here, also if it came without items.
 void Mail_Module::UpdateRedPoint() {
   const auto isNew = [this](const auto& mail) {
-    return mail->iStatus == E_MAIL_STATUS_NORMAL || HasUnclaimedItems(*mail);
+    return StatusOf(*mail) == E_MAIL_STATUS_NORMAL || HasUnclaimedItems(*mail);
   };
   GetModuleData().bHasAvailableReward = std::ranges::any_of(GetModuleData().MailDatas, isNew);
+  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
 }
 
 // --- the list
@@ -64,7 +65,6 @@ void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList
   data.areAllClaimed = false;
   std::ranges::stable_sort(data.MailDatas, {}, SortKeyOf);
   UpdateRedPoint();
-  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::mail_List, reply);
 }
 
@@ -85,6 +85,7 @@ void Mail_Module::OnRead(const TMsgReqReadMail& request, const Ref<TMsgResReadMa
   // The server refuses if the mail was read already, perhaps on another device. Then it counts as read, too.
   TMailData* const mail = Find(request.iMailId);
   if (mail && mail->iStatus == E_MAIL_STATUS_NORMAL) mail->iStatus = E_MAIL_STATUS_READ;
+  UpdateRedPoint();
   CUIFrame::SendNotification(N::Mail::ReadMail, reply);
 }
 
@@ -105,7 +106,6 @@ void Mail_Module::OnClaimed(const TMsgReqGetMailAccessory& request, const Ref<TM
   UpdateRedPoint();
   if (reply->reptRewards.empty()) return;
   CommonReward_Module::ShowWindow(RewardsOf(reply->reptRewards));
-  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
   CUIFrame::SendNotification(N::Mail::getMailAccessory, reply);
 }
 
@@ -119,10 +119,9 @@ void Mail_Module::SendBatchGetMailAccessoryReq(int mailType) {
 void Mail_Module::OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& reply) {
   GetModuleData().MailAlreayHandAwardList.clear();
   if (!reply) return CUIFrame::SendNotification(N::Mail::getMailAccessory);  // the window shows the button again
-  GetModuleData().bHasAvailableReward = false;
   if (reply->vecRewards.empty()) return;
   GetModuleData().areAllClaimed = true;
-  CUIFrame::SendNotification(N::LobbyUI::UpdateMailRedPoint);
+  UpdateRedPoint();
   CUIFrame::SendNotification(N::Mail::quick_GetMailAccessory, reply);
   CommonReward_Module::ShowWindow(RewardsOf(reply->vecRewards));
 }
@@ -159,6 +158,7 @@ void Mail_Module::SendDelMailReq(int deleteMailID, int type) {
 void Mail_Module::OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply) {
   if (!reply) return;  // refused, or no reply: the mail stays
   std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) { return mail->iMailId == reply->iMailId; });
+  UpdateRedPoint();
   CUIFrame::SendNotification(N::Mail::delMail, reply);
 }
 
@@ -175,5 +175,6 @@ void Mail_Module::OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDe
   std::erase_if(GetModuleData().MailDatas, [&](const auto& mail) {
     return std::ranges::find(reply->vecMailId, mail->iMailId) != reply->vecMailId.end();
   });
+  UpdateRedPoint();
   CUIFrame::SendNotification(N::Mail::batDelMail, reply);
 }

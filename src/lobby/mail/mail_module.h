@@ -46,5 +46,5 @@ class Mail_Module : public Module<Mail_Module> {
   void OnAllClaimed(const TMsgReqBatchGetMailAccessory&, const Ref<TMsgResBatchGetMailAccessory>& reply);
   void OnDeleted(const TMsgReqDelMail&, const Ref<TMsgResDelMail>& reply);
   void OnSomeDeleted(const TMsgReqBatDelMail&, const Ref<TMsgResBatDelMail>& reply);
-  void UpdateRedPoint();
+  void UpdateRedPoint();  // on the button in the town
 };

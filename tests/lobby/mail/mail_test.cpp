@@ -112,6 +112,30 @@ TEST_F(MailTest, KeepsTheCheckedMailsWhenANewOneComes) {
 
 // --- reading
 
+TEST_F(MailTest, TheRedPointInTheTownEndsWhenTheLastNewMailIsReadOrDeleted) {
+  DeliverMail(welcome), DeliverMail(notice);
+  OpenMails();
+  hand.Press(welcome);
+  RunFrames();
+  EXPECT_TRUE(HasRedPoint());
+  hand.Press(notice);
+  RunFrames();
+  EXPECT_FALSE(HasRedPoint());
+
+  DeliverMail(hello);
+  Mail_Module::GetModule().Refresh();  // as every 30 s
+  RunFrames();
+  EXPECT_TRUE(HasRedPoint());
+  DeleteMails({hello});
+  EXPECT_FALSE(HasRedPoint());
+
+  DeliverMail(hello);
+  Mail_Module::GetModule().Refresh();
+  RunFrames();
+  DeleteMails({hello, welcome});  // in one request
+  EXPECT_FALSE(HasRedPoint());
+}
+
 TEST_F(MailTest, ALongListStaysWhereThePlayerHasScrolledIt) {
   for (int i = 0; i < 10; ++i) DeliverMail(Format("mail {0}", i));
   OpenMails();
