@@ -152,7 +152,10 @@ void BountyBoardPanel::OnFill() {
   if (!Selected()) slot = 1;  // there are fewer bounties than before
   m_selectorImage->GetNode().SetParent(&m_tasks[std::size_t(slot - 1)].GetNode());
   m_selectorImage->SetAnchoredPosition({0, 0});
-  if (const auto* const task = Selected()) RefreshTaskDetail(*task);
+  // Shown while there are no bounties: empty texts, and no buttons.
+  static const NpcRewardTaskInfo noBounty{.ProgressType = NoGetTask};
+  const auto* const task = Selected();
+  RefreshTaskDetail(task ? *task : noBounty);
 }
 
 void BountyBoardPanel::RefreshTaskDetail(const NpcRewardTaskInfo& task) {
@@ -185,7 +188,7 @@ void BountyBoardPanel::ShowTargets(const std::vector<Target>& targets) {
     m_targetType_Texts[i].GetNode().SetActive(textTarget);
     if (textTarget) m_targetType_Texts[i].text = ProgressText(*textTarget);
   }
-  UIModelMgr::Instance()->SetCameraActive(hasAny(TaskTargetShowType::Model), this);
+  if (UIModelMgr* const stage = UIModelMgr::Instance()) stage->SetCameraActive(hasAny(TaskTargetShowType::Model), this);
 
   // A single model or icon is shown in the middle.
   const bool isInTheMiddle = targets.size() == 1 && !hasAny(TaskTargetShowType::Text);

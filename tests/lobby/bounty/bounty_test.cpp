@@ -29,6 +29,7 @@
 
 using testing::AllOf;
 using testing::Contains;
+using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Not;
 using enum PanelType;
@@ -122,6 +123,17 @@ TEST_F(BountyTest, ShowsTheFirstOneWhenTheSelectedOneIsGone) {
   board.Refresh();
   RunFrames();
   EXPECT_THAT(hand.ReadScreen(), AllOf(Contains("追击者(0/2)"), Not(Contains(deliverTimber))));
+}
+
+TEST_F(BountyTest, ShowsNoDetailsWhileThereAreNoBounties) {
+  OpenBoard();
+  EXPECT_THAT(hand.ReadScreen(), Contains(killChasers));
+  server.On(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, [](LobbyClient& client, const TMsgReqGetDayTaskInfo&) {
+    client.SendReply(E_MSG_ID::E_MSG_ID_GET_DAY_TASK_INFO, Make<TMsgResGetDayTaskInfo>());
+  });
+  board.Refresh();
+  RunFrames();
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre(back));
 }
 
 TEST_F(BountyTest, TheBoardIsOpenUnlessItsKeeperIsAway) {
