@@ -54,6 +54,7 @@ void BackPack_Panel::OnFill() {
     slotCount = std::max(slotCount, std::min(stack.Locaposint, maxPages * boxesPerPage - 1) + 1);
   // Without a valid capacity, the buttons lead up to the current page.
   const int pageCount = capacity < 1 ? paginat : (slotCount + boxesPerPage - 1) / boxesPerPage;
+  paginat = std::min(paginat, pageCount);  // the items of the last page may be gone
 
   const PropData* const item = selected ? bag.At(selected->Locaposint) : nullptr;
   const bool isStillThere = item && item->IiD == selected->IiD && item->UID == selected->UID;

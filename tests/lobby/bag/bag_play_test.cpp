@@ -193,6 +193,19 @@ TEST_F(BagPlay, ShowsEachSlotOnOnePageWhateverTheLengthOfAPage) {
   EXPECT_EQ(shownSlots, allSlots);
 }
 
+// What an ad brings into a full bag may lie on a page of its own.
+TEST_F(BagPlay, ShowsTheLastPageWhenTheCurrentOneIsGone) {
+  constexpr int thirdPage = 48, fourthPage = 72;  // their first slots. The bag itself has 60 slots
+  PutInSlot(fourthPage, bread, 1);
+  OpenBag();
+  hand.Press("4");
+  RunFrames();
+  EXPECT_NO_THROW(Box(fourthPage));
+  account.bag.clear();
+  OpenBag();
+  EXPECT_NO_THROW(Box(thirdPage));
+}
+
 TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
   PutInSlot(2, seeds, 3);
   PutInSlot(30, compost, 2);
