@@ -88,10 +88,14 @@ void RoleEditing_Panel::OnClose() {
   }
 }
 
-void RoleEditing_Panel::ShowModel(const TCharacter_Char& hero) {
+static int WeaponOf(const TCharacter_Char& hero) {  // stars may replace the hero's first weapon
   const TCliRoleInfo* const owned = Roster().Find(hero.iID);
+  return CommonFunction::GetStrengthenWeaponID(hero.iID, owned ? owned->nLvl : 0, hero.iWeaponID);
+}
+
+void RoleEditing_Panel::ShowModel(const TCharacter_Char& hero) {
   modelCtrl->bResetModelEuler = true;  // each hero is seen from the front at first
-  UpdateRoleModel(hero.iID, CommonFunction::GetStrengthenWeaponID(hero.iID, owned ? owned->nLvl : 0, hero.iWeaponID));
+  UpdateRoleModel(hero.iID, WeaponOf(hero));
 }
 
 void RoleEditing_Panel::OnFill() {
@@ -242,6 +246,7 @@ void RoleEditing_Panel::OnControlNotify(const Notification& notification) {
   if (notification.Name != N::Mode_Role::RoleUpgrade) return;
   const auto* const hero = notification.Body.Entity<TCliRoleInfo>();
   if (!hero || hero->iRoleID != roleid) return;
+  if (const auto row = ShownHero()) modelCtrl->SetModelWeapon(WeaponOf(*row));
   modelCtrl->SetRoleAnimationQueue({"Victory", "Idle"});
   if (starUpRoutine) starUpRoutine->Stop();
   starUpRoutine = Run(PlayStarUp(hero->nLvl));

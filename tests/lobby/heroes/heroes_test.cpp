@@ -190,6 +190,33 @@ TEST_F(HeroesTest, TakesThePriceOfAStarAndStrengthensTheHeroAtOnce) {
   EXPECT_EQ(BattleContext::Get().nLvl, 1);
 }
 
+TEST_F(HeroesTest, TheHeroInTheWindowHoldsTheWeaponOfHisNewStar) {
+  constexpr int hero = 1099, starWithBlade = 998;
+  AddToSampleGame(TableRow("Character_Char", {{"iID", hero},
+                                              {"sName", "Duellist"},
+                                              {"iTypeID", 1},
+                                              {"iWeaponID", weapons::pistol},
+                                              {"sStrengthen", "1;998"}}) +
+                  TableRow("Character_Strengthen", {{"iID", starWithBlade},
+                                                    {"sStrengthenAttribute", "HPMax + 50"},
+                                                    {"sUpClassGold", Format("1;{0};5", items::wheat)},
+                                                    {"iStrengthenWeaponID", weapons::blade}}));
+  GiveHero(account, hero);
+  server.ChangeItems(account, {{items::wheat, 5}}, NotifyType_Store);
+  roster.SendGetAllRoleReq();
+  Open(PanelType::WindowID_RoleEditing);
+  hand.Press("Duellist");
+  RunSeconds(0.5);
+  const auto getWeaponModel = [] {
+    const RoleModelCtrl& figure = *Node::Find("UIRoot")->GetAllBelow<RoleModelCtrl>().at(0);
+    return figure.ModelMaskRole()->RightWeapon->Children().at(0)->name;
+  };
+  EXPECT_EQ(getWeaponModel(), "80001(Clone)");  // the pistol
+  roster.SendUpgradeRoleReq(hero, 1);
+  RunSeconds(0.5);
+  EXPECT_EQ(getWeaponModel(), "90001(Clone)");  // the blade
+}
+
 TEST_F(HeroesTest, SellsAStarAgainAfterTheServerHasRefusedOneAndThenTheList) {
   server.ChangeItems(account, {{items::wheat, 5}}, NotifyType_Store);
   server.RefuseNext(E_MSG_ID::E_MSG_ID_UPGRADE_ROLE, E_SVR_RET_FAILED);
