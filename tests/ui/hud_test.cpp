@@ -170,9 +170,14 @@ TEST_F(HudTest, ABossBarShrinksAfterAHitAndOutlivesTheBossBriefly) {
   EXPECT_NEAR(width(secondBar), 100 - 0.3 * 70, 2);  // since 0.2 s after the hit, it shrinks by 70 units a second
   wait(0.5);
   EXPECT_EQ(width(secondBar), 50);
-  bar.OnBossHPChange(0, 100);
+  bar.OnShowBossHP(show, boss);  // another boss joins the fight. The bar has the HP of both
+  bar.OnBossHPChange(150, 200);
   wait(0.3);
-  bar.OnShowBossHP(show, boss);  // another one, before the second bar has reached the first one
+  EXPECT_EQ(width(secondBar), 75);  // nobody has lost anything
+  bar.OnBossHPChange(0, 200);
+  bar.OnShowBossHP(hide, boss);
+  wait(0.3);
+  bar.OnShowBossHP(show, boss);  // the next fight, before the second bar has reached the first one
   wait(0.5);
   EXPECT_EQ(width(secondBar), 100);
 

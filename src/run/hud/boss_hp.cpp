@@ -25,7 +25,9 @@ void BattleBossHP_Panel::OnShowBossHP(bool bShow, int bossID) {
   }
   const auto character = CDTMgr::Instance().DT_Character_Char.GetItemByID(bossID);
   TxtMonsName->text = character ? character->sName : "";
-  Hide();  // fills the bars, which may still belong to another boss
+  // When a boss joins the fight of another one, the bar goes on, and the next change has the HP of both.
+  const bool isNewFight = !child->IsActive() || hideTime;
+  if (isNewFight) Hide();  // fills the bars, which may still belong to the last fight
   child->SetActive(true);
   Ani_Boss->Play("BossHPShow");
 }
