@@ -30,11 +30,16 @@ Rotation Heading(FP angle) { return Rotation::Euler(0, angle, 0); }
 
 }  // namespace
 
-// The action also runs if the hero has lost the weapon by then, but not in another map.
+// The action also runs if the hero has lost the weapon by then, but not in another map. What it fires has the charge of
+// this moment: by then, he may charge the next shot.
 void HeroGun::Later(FP delay, std::function<void()> action) {
   TimerSystem::Get()->AddDelayToTrrgger(
-      [this, keepsAlive = Ref<WeaponData>(weapon), map = CMapMgr::Get()->CurMapIndex, action = std::move(action)](FP) {
-        if (player && CMapMgr::Get()->CurMapIndex == map) action();
+      [this, keepsAlive = Ref<WeaponData>(weapon), map = CMapMgr::Get()->CurMapIndex,
+       charged = player->LastCumulatedTime, action = std::move(action)](FP) {
+        if (!player || CMapMgr::Get()->CurMapIndex != map) return;
+        const FP chargedSince = std::exchange(player->LastCumulatedTime, charged);
+        action();
+        player->LastCumulatedTime = chargedSince;
       },
       delay);
 }
@@ -162,8 +167,7 @@ void HeroGun::FireVolley(int bulletNum) {
       }
     }
   }
-  // The charge is used up. Bullets of this volley that leave later get no bonus from it.
-  player->LastCumulatedTime = 0;
+  player->LastCumulatedTime = 0;  // the charge is used up
 }
 
 void HeroGun::FireFanBullet(const ShotOrigin& origin, const FanBullet& bullet) {

@@ -42,6 +42,27 @@ TEST_F(WeaponChargeTest, ALongerChargeMakesTheShotStronger) {
   EXPECT_NEAR((charged->CritFac - uncharged->CritFac).ToFloat(), 0.6, 0.001);
 }
 
+// The bullets leave one after another. The player begins the next charge before the last one leaves.
+TEST_F(WeaponChargeTest, EachBulletOfAVolleyHasTheChargeOfItsShot) {
+  Pick(AddChargingGun(3, {{"iCumulate", 1},
+                          {"iAttackAddMaxTime", 1500},
+                          {"iAttackAdd", 100},
+                          {"iBulletNum", 3},
+                          {"iBulletInterval", 100}}));
+  HoldTrigger(2s);
+  const int64_t uncharged = AttackValue();
+  run.Step(2);
+  HoldTrigger(2s);
+  const auto attacks = [&] {
+    std::vector<int64_t> values;
+    for (const auto& bullet : Bullets()) values.push_back(bullet->DataMgr().RunningAtkData->GetAttack() - uncharged);
+    return values;
+  };
+  EXPECT_THAT(attacks(), ElementsAre(310, 310, 310));  // the bullet's own 10, and 100 for each step
+  run.Step(600ms);
+  EXPECT_THAT(attacks(), testing::AllOf(SizeIs(6), testing::Each(310)));
+}
+
 TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
   constexpr int axe = 98001;
   const TableCells cells{{"iCumulate", 1},
