@@ -254,7 +254,10 @@ void CWeaponComp::OnSecondaryWeaponChanged() {
     secondary = brought;
   }
   const Ref<CarriedWeapon> old = SecondWeaponDatas.empty() ? nullptr : SecondWeaponDatas[0];
-  if (old && old != secondary) Deactivate(*old);
+  if (old && old != secondary) {
+    Deactivate(*old);
+    if (MainWeapon()) GiveSkills(*MainWeapon());  // it may have a skill that `old` has brought until now
+  }
   PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
   Activate(secondary.Get());  // also if it is the same as before
   SecondWeaponDatas.clear();

@@ -203,6 +203,19 @@ TEST_F(WandTest, BringsItsSkillWhileItIsTheMainWeapon) {
   EXPECT_FALSE(HasSkill());
 }
 
+TEST_F(WandTest, BringsItsSkillEvenIfItsSecondaryWeaponHasTheSameSkill) {
+  const int secondary = AddGun({{"sAddSkills", passiveSkill}});
+  Weapons().DestroyAllWeapon();
+  Pick(AddGun({{"sAddSkills", passiveSkill}, {"iSecondaryWeaponID", secondary}}));
+  Pick(AddGun());
+  for (int change = 0; change < 4; ++change) {
+    EXPECT_TRUE(HasSkill()) << change;
+    Weapons().ChangeWeapon();
+  }
+  Weapons().DestroyAllWeapon();
+  EXPECT_FALSE(HasSkill());
+}
+
 TEST_F(WandTest, LeavesTheSkillToAHeroWhoHasLearntIt) {
   for (const bool learnsBefore : {true, false}) {  // before he takes the wand, or while he has it
     if (learnsBefore) Hero().AddPassiveSkill(passiveSkill);
