@@ -245,6 +245,18 @@ constexpr const char* noReplyText = "服务器没有响应,请重试";  // "the 
 
 }  // namespace
 
+TEST_F(Launch, ShowsNoMoreProgressThanASmallDownloadHas) {
+  RunInProcess([&] {
+    archive = Zip({{"data.bytes", newTables}});
+    SetDownload({.bytes = archive, .holdsBody = true});
+    Client client({.offeredFiles = {NewTablesFile()}});
+    EXPECT_TRUE(client.RunUntil([&] {
+      return std::ranges::any_of(client.hand.ReadScreen(),
+                                 [](const std::string& text) { return text.starts_with("正在更新 0.02MB/0.02MB"); });
+    }));
+  });
+}
+
 TEST_F(Launch, DownloadsNewTablesOnceAndShowsTheProgress) {
   RunInProcess([&] {
     SetDownload({.bytes = archive, .holdsBody = true});

@@ -62,10 +62,12 @@ void GameUpdatePanel::ShowTexts() {
   SetShowProgress(State != STATE::NONE);
 }
 
-// "5MB/20MB", or "0.1MB/5.0MB". Downloads of up to 10 MB have decimals. The first number is at least 0.1.
+// "5MB/20MB", or "0.1MB/5.0MB". Downloads of up to 10 MB have decimals. The first number is at least 0.1, or the whole
+// size of a smaller download.
 std::string GameUpdatePanel::DownloadInfo() {
   constexpr float MiB = 1024 * 1024;
-  const float downloaded = std::max(float(DownloadedBytes) / MiB, 0.1f), total = float(TotalBytes) / MiB;
+  const float total = float(TotalBytes) / MiB;
+  const float downloaded = std::min(std::max(float(DownloadedBytes) / MiB, 0.1f), total);
   if (total > 10) return Format("{0}MB/{1}MB", int(downloaded), int(total));
   return Format(total > 1 ? "{0:F1}MB/{1:F1}MB" : "{0:F2}MB/{1:F2}MB", downloaded, total);
 }
