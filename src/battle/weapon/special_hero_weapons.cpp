@@ -1,5 +1,6 @@
 // Weapons of heroes that do more than shoot or swing. The list at the end has the id of each one.
 #include <algorithm>
+#include <limits>
 
 #include "battle/bullet/bombs.h"
 #include "battle/bullet/orbit_bullet.h"
@@ -10,6 +11,7 @@
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
 #include "battle/level/room_instance.h"
+#include "battle/objects/boxes.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/skill/thunder_link.h"
 #include "battle/weapon/hero_weapon.h"
@@ -268,7 +270,8 @@ class BoxBreakingGun : public HeroGun {  // breaks the nearest box if there is n
     const auto boxes =
         WorldMgr::Get()->GetRoundDestructibleBoxByPos(player->Position(), weapon->GetAttackRange(), nullptr);
     if (boxes.empty()) return HeroGun::OnAttack();
-    boxes[0]->RemoveFromWorld();
+    constexpr int breaksAnyBox = std::numeric_limits<int>::max();  // hits
+    dynamic_cast<BreakableBox&>(*boxes[0]).BeHitted(breaksAnyBox);
   }
 };
 

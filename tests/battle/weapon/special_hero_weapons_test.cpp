@@ -82,8 +82,9 @@ TEST_F(SpecialWeaponsTest, BulletsPassThroughEnemiesAfterALongChargeOrFromTheRig
 
 TEST_F(SpecialWeaponsTest, ABoxBreakingGunBreaksABoxWhenThereIsNoEnemy) {
   constexpr int boxBreakingGun = 81004, crate = 13013;
+  constexpr const char* tenGold = "1;0;10;10000";
   AddToSampleGame(GunRow(boxBreakingGun, {{"iAttackRange", 5}}) +
-                  TableRow("Goods_Goods", {{"iGoodID", crate}, {"iBlood", 3}}));
+                  TableRow("Goods_Goods", {{"iGoodID", crate}, {"iBlood", 3}, {"sDropItemMid", tenGold}}));
   const auto box = run.World().CreateEntityByTypeID(crate, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, {});
   const auto enemy = AddTarget({0, 0, -2});
   Pick(boxBreakingGun);
@@ -94,11 +95,13 @@ TEST_F(SpecialWeaponsTest, ABoxBreakingGunBreaksABoxWhenThereIsNoEnemy) {
   RemoveBullets();
   enemy->DisposeAll();
   Attack();
-  run.Step(2);
+  run.Step(4);
   EXPECT_TRUE(box->IsDisposed());
   EXPECT_THAT(Bullets(), IsEmpty());
   Attack();  // nothing is left to break
   EXPECT_THAT(Bullets(), SizeIs(1));
+  run.Step(3.9s);  // until the gold of the box is with the hero
+  EXPECT_EQ(Hero().BattleData().GetGold(), 10);
 }
 
 // --- the lightning rod: its bullets stick to walls and enemies. Beams join them 3 s after the second bullet, and end
