@@ -388,15 +388,10 @@ class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
 // friend may have ended the fight during the charge.
 class InfinityGlove : public MeleeWeapon {  // old name: HeroWeapon90013
   ShownEffect chargeEffect;
-  FP chargedTime;     // s
-  FP fullChargeTime;  // s
+  FP chargedTime;  // s
   bool isChargeHeld = false;
   bool hasStruck = false;
 
-  void OnInitialize() override {
-    MeleeWeapon::OnInitialize();
-    fullChargeTime = weapon->GetCumulateEachTime() * weapon->GetCumulateGridNum();
-  }
   void OnAttack() override {}
   void OnChargeBegin() override {
     MeleeWeapon::OnChargeBegin();
@@ -424,7 +419,9 @@ class InfinityGlove : public MeleeWeapon {  // old name: HeroWeapon90013
     MeleeWeapon::OnLost();
     StopCharge();
   }
-  bool IsFullyCharged() const { return chargedTime > 0 && chargedTime >= fullChargeTime; }
+  bool IsFullyCharged() const {
+    return chargedTime > 0 && chargedTime >= weapon->GetCumulateEachTime() * weapon->GetCumulateGridNum();
+  }
   static bool HasEnemies() {
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     return room && room->GetCurRoomMonsterCount() > 0;

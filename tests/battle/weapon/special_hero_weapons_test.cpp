@@ -595,6 +595,13 @@ TEST_F(InfinityGloveTest, ItsDamageCountsForThePlayerInTheRanking) {
   EXPECT_EQ(hits[0].PlayerUin, Hero().PlayerUinID);
 }
 
+TEST_F(InfinityGloveTest, StrikesEarlierWithShorterChargesAlsoIfTheHeroGetsThemLater) {
+  ChangeAttribute(Hero(), "CumulateDur_Minus%", 20 * percent);
+  HoldTrigger(4.2s);
+  run.Step(5);
+  EXPECT_GE(LostHP(*enemy), 9999);
+}
+
 TEST_F(InfinityGloveTest, DoesNotStrikeAfterAShortCharge) {
   HoldTrigger(4.8s);
   run.Step(5);
