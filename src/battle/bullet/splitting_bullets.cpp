@@ -52,7 +52,7 @@ void SidewaysDividingBullet::Split() {
   transform->Rotate({0, offsetAngle, 0});  // back to its old heading
 }
 
-// The fan begins 10 degrees to the left, with 10 degrees between two bullets. So only a fan of three is symmetrical.
+// There are 10 degrees between two bullets.
 void FanAtStartBullet::CallAwake() {
   BulletBaseEntity::CallAwake();
   const int count = ChildCount(), middle = (count + 1) / 2 - 1;
@@ -63,7 +63,7 @@ void FanAtStartBullet::CallAwake() {
                                                .WeaponData = WeaponData,
                                                .BulletID = WeaponCfg->iSubBulletID,
                                                .pos = Position(),
-                                               .rota = heading + i * 10 - 10,
+                                               .rota = heading + (i - middle) * 10,
                                                .showCreateEffect = i == middle,
                                                .faceTarget = false,
                                                .hitEffectID = HitEffect()});

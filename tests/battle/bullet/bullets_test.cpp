@@ -1169,6 +1169,27 @@ TEST_F(BulletsTest, MakesNoBulletsWithoutEnd) {
   }
 }
 
+struct OtherFans : ArenaTest {
+  static constexpr int fanOfOne = 1010104, fanOfFive = 2000036;
+  OtherFans()
+      : ArenaTest(BulletRow(plain) + BulletRow(fanOfOne, {{"iSubBulletID", plain}, {"iSubBulletNum", 1}}) +
+                  BulletRow(fanOfFive, {{"iSubBulletID", plain}, {"iSubBulletNum", 5}})) {}
+};
+
+TEST_F(OtherFans, AreAsWideToTheLeftAsToTheRight) {
+  for (const auto& [fan, expected] : {std::pair(fanOfOne, std::vector<FP>{90}), {fanOfFive, {70, 80, 90, 100, 110}}}) {
+    Hero().transform->SetRotation(Rotation::Euler(0, 90, 0));
+    Fire(fan)->DisposeAll();
+    std::vector<FP> headings;
+    for (const auto& bullet : Bullets()) {
+      headings.push_back(bullet->transform->GetAngle());
+      bullet->DisposeAll();
+    }
+    std::ranges::sort(headings);
+    EXPECT_EQ(headings, expected);
+  }
+}
+
 // The row of these lasers is damaged: it names the fan, and not a segment. So each laser would make the fan again.
 struct FanOfDamagedLasers : ArenaTest {
   static constexpr int damagedLaser = 1010205;
