@@ -25,8 +25,6 @@ bool IsHero(const Entity* entity) { return entity->TypeEntity == ETypeEntity::He
 
 // Each text is such as "50;20;3": with less than 50 % of the HP, a kill gives 3 HP with a chance of 20 %.
 void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
-  Enable = true;
-  DataList.clear();
   for (const std::string& text : texts) {
     const auto numbers = CellDecimals(text, ';');
     KillRateRecoverDataOne band;  // stays empty if the text is damaged, and then never heals
@@ -44,7 +42,7 @@ void KillRateRecoverData::Init(const std::vector<std::string>& texts) {
 const KillRateRecoverDataOne* KillRateRecoverData::FilterDataOne(FP hpPercent) const {
   const KillRateRecoverDataOne* last = nullptr;
   for (const auto& band : DataList) {
-    if (Enable && hpPercent < band.HpPer) last = &band;
+    if (hpPercent < band.HpPer) last = &band;
   }
   return last;
 }

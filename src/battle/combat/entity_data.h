@@ -38,9 +38,7 @@ struct KillRateRecoverDataOne {
 };
 struct KillRateRecoverData {
   std::vector<KillRateRecoverDataOne> DataList;
-  bool Enable = false;
   void Init(const std::vector<std::string>& texts);  // "50;20;100": below 50 % of the HP, with a chance of 20 %, 100 HP
-  void Reset() { *this = {}; }
   const KillRateRecoverDataOne* FilterDataOne(FP hpPercent) const;  // the last band that fits, or null
 };
 
@@ -193,13 +191,13 @@ class CEntityData : public Object {
   std::shared_ptr<BuffFormuModifier> mBuffFormuModifier;  // nothing here sets it
   IceElemExtraData mIceExtraData;                         // nothing here sets it
   HurtDecreaseData DecreaseData;
-  KillRateRecoverData KillRateRecData;
   std::shared_ptr<OverShieldData> ShieldOverData;  // null: off
   TargetLowHpData TargLowHpData;
   TargetAttrData mTargetAttrData;
-  int CurOverShieldNum = 0;  // layers of the over-shield
-  int EnableElemCrit = 0;    // spells by which BulletAttack::CritFac also counts for hits that give a debuff
-  FP ExtraRate;              // added to CritFac if there is such a spell
+  std::vector<CPassiveSpell*> ruleSpells;  // that have set DecreaseData, ShieldOverData or TargLowHpData
+  int CurOverShieldNum = 0;                // layers of the over-shield
+  int EnableElemCrit = 0;  // spells by which BulletAttack::CritFac also counts for hits that give a debuff
+  FP ExtraRate;            // added to CritFac if there is such a spell
   std::vector<const CPassiveSpell*> bombSpells;  // that can throw bombs. Only the first one, the oldest, does so
   std::vector<int> mElemTrigBuffs;               // the buffs of all bombs, one for each of these spells; 0: none
 

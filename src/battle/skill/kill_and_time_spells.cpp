@@ -32,16 +32,17 @@ class KillRateRecover : public KillSpell {
  protected:
   void OnLoad() override {
     if (!CheckArgs(1, "[CPassiveSpellKillRateRecover] OnLoad argCnt < 1", noNumbers)) return;
-    hero->DataEntity->KillRateRecData.Init(mArgs);
+    bands.Init(mArgs);
     ListenToKills();
   }
-  void OnUnLoad() override { hero->DataEntity->KillRateRecData.Reset(); }
   void OnKill() override {
-    const CEntityData& heroData = *hero->DataEntity;
-    const auto* const heal = heroData.KillRateRecData.FilterDataOne(heroData.GetHPPercent());
+    const auto* const heal = bands.FilterDataOne(hero->DataEntity->GetHPPercent());
     if (!heal || RandomMgr::Get().Range(FP(0), FP(1)) >= heal->Rate) return;
     hero->BeHitAdd({.src = hero->Body(), .num = heal->Num});
   }
+
+ private:
+  KillRateRecoverData bands;
 };
 
 // A kill shortens the cooldown of the active skill.

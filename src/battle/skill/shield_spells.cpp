@@ -1,7 +1,4 @@
 // Spells about the hero's shield, his HP, and his damage. The class has the name of the spell's script.
-//
-// Some of them only set a rule in his CEntityData, such as ShieldOverData. There is only one rule of each kind. So if
-// he has two spells of a kind, the last one sets the rule, and the first one that he loses removes it.
 #include "battle/combat/entity_data.h"
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
@@ -140,19 +137,39 @@ class ShieldToHP : public CPassiveSpell {
   }
 };
 
+// Sets a rule in the hero's CEntityData, such as ShieldOverData. There is one rule of each kind: that of the newest
+// spell.
+class RuleSpell : public CPassiveSpell {
+ protected:
+  virtual void SetRule() = 0;
+  virtual void EndRule() = 0;
+  void BeginRule() {
+    hero->DataEntity->ruleSpells.push_back(this);
+    SetRule();
+  }
+  void OnUnLoad() override {
+    auto& spells = hero->DataEntity->ruleSpells;
+    std::erase(spells, this);
+    EndRule();
+    for (CPassiveSpell* const other : spells) static_cast<RuleSpell*>(other)->SetRule();
+  }
+};
+
 // Healing beyond the maximum HP gives the hero layers of a shield.
-class OverRecoverShield : public CPassiveSpell {
+class OverRecoverShield : public RuleSpell {
   // layerEndFx: the effect of a layer that is used up. Nothing reads onceNum.
   enum ArgIndex : std::size_t { onceNum, maxLayers, shieldFx, layerEndFx };
 
  protected:
   void OnLoad() override {
-    if (!CheckArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) return;
+    if (CheckArgs(4, "[CPassiveSpellOverRecoverShield] OnLoad argCnt < 4")) BeginRule();
+  }
+  void SetRule() override {
     auto& rule = hero->DataEntity->ShieldOverData;
     rule = std::make_shared<OverShieldData>();
     rule->Init(Integer(onceNum), Integer(maxLayers), Integer(shieldFx), Integer(layerEndFx));
   }
-  void OnUnLoad() override {  // the hero also loses the layers that he has
+  void EndRule() override {  // the hero also loses the layers that he has
     hero->DataEntity->ShieldOverData->Reset();
     hero->DataEntity->CurOverShieldNum = 0;
     hero->AddOverShieldEffect(false);  // removes it
@@ -160,21 +177,19 @@ class OverRecoverShield : public CPassiveSpell {
 };
 
 // Large hits hurt the hero less.
-class DecreaseHurt : public CPassiveSpell {
+class DecreaseHurt : public RuleSpell {
   // "30|50": a hit that takes at least 30 % of the maximum HP does 50 % less damage.
   enum ArgIndex : std::size_t { fromPercent, lessPercent };
 
  protected:
   void OnLoad() override {
-    if (CheckArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) Apply();
+    if (CheckArgs(2, "[CPassiveSpellDecreaseHurt] OnLoad argCnt < 2")) BeginRule();
   }
-  void OnUnLoad() override { hero->DataEntity->DecreaseData.Reset(); }
+  void SetRule() override { hero->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
+  void EndRule() override { hero->DataEntity->DecreaseData.Reset(); }
   void OnModifyAttr(int idx, const std::string& text) override {
-    if (ChangeArg(idx, text, "CPassiveSpellDecreaseHurt")) Apply();
+    if (ChangeArg(idx, text, "CPassiveSpellDecreaseHurt")) SetRule();
   }
-
- private:
-  void Apply() { hero->DataEntity->DecreaseData.Init(Number(fromPercent), Number(lessPercent)); }
 };
 
 // The hero has a buff as long as his HP are below or above a limit.
@@ -227,7 +242,7 @@ class PlayerBloodAngry : public CPassiveSpell {
 };
 
 // The more HP a target has lost, the more likely the hero's hits on it are critical.
-class TargetLowHpAddCrit : public CPassiveSpell {
+class TargetLowHpAddCrit : public RuleSpell {
   // "10|5": for each 10 % of the HP that are lost, the chance is 5 % higher.
   enum ArgIndex : std::size_t { lostPercent, chancePercent };
 
@@ -238,9 +253,12 @@ class TargetLowHpAddCrit : public CPassiveSpell {
       FailLoad("[CPassiveSpellTargetLowHpAddCrit] OnLoad needs a share of the target's HP");
       return;
     }
+    BeginRule();
+  }
+  void SetRule() override {
     hero->DataEntity->TargLowHpData.Init(Number(lostPercent) / 100, Number(chancePercent) / 100);
   }
-  void OnUnLoad() override { hero->DataEntity->TargLowHpData.Reset(); }
+  void EndRule() override { hero->DataEntity->TargLowHpData.Reset(); }
 };
 
 }  // namespace

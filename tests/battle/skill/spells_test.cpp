@@ -55,7 +55,6 @@ struct SpellsTest : ArenaTest {
             data.ExtraRate.raw,
             data.EnableElemCrit,
             data.DecreaseData.Enable,
-            data.KillRateRecData.Enable,
             data.TargLowHpData.Enable,
             data.ShieldOverData ? data.ShieldOverData->MaxNum : 0,
             data.CurOverShieldNum,
@@ -640,6 +639,48 @@ TEST_F(ChangedSpells, KeepsTheCriticalDamageOfOneSpellWhenAnotherIsRemoved) {
   EXPECT_GT(damageOfShot(), raised);
   Hero().RemovePassiveSkill(lastID);
   EXPECT_EQ(damageOfShot(), raised);
+}
+
+// There is one rule of each kind, that of the newest spell.
+TEST_F(ChangedSpells, KeepsTheRuleOfOneSpellWhenAnotherOfItsKindIsRemoved) {
+  const CEntityData& data = *Hero().DataEntity;
+  const struct {
+    const char *script, *args, *otherArgs;
+    std::function<FP()> rule;  // a number of it. 0: off
+  } cases[] = {
+      {"DecreaseHurt", "30|50", "30|20", [&] { return data.DecreaseData.DecreasePer; }},
+      {"TargetLowHpAddCrit", "10|50", "10|20", [&] { return data.TargLowHpData.CritAddPer; }},
+      {"OverRecoverShield", "1|2|4000002|4000002", "1|3|4000002|4000002", [&] { return data.ShieldOverData->MaxNum; }},
+  };
+  for (const auto& [script, args, otherArgs, rule] : cases) {
+    SCOPED_TRACE(script);
+    LearnSpell(script, args);
+    const int first = lastID;
+    const FP ofFirst = rule();
+    LearnSpell(script, otherArgs);
+    const FP ofSecond = rule();
+    EXPECT_NE(ofFirst, ofSecond);
+    Hero().RemovePassiveSkill(lastID);
+    EXPECT_EQ(rule(), ofFirst);
+    LearnSpell(script, otherArgs);
+    Hero().RemovePassiveSkill(first);
+    EXPECT_EQ(rule(), ofSecond);
+    Hero().RemovePassiveSkill(lastID);
+    EXPECT_EQ(rule(), 0);
+  }
+}
+
+TEST_F(ChangedSpells, EachSpellThatHealsByKillsDoesSoByItsOwnNumbers) {
+  const auto healByKill = [&] {
+    Hero().SetHPValue(100);
+    AddTarget({0, 0, 3})->BeHit({.src = Hero().Body(), .num = deadly});
+    return Hero().HPValue() - 100;
+  };
+  LearnSpell("KillRateRecover", "100;101;10");  // below 100 % of the HP, each kill heals 10 HP
+  LearnSpell("KillRateRecover", "100;101;7");
+  EXPECT_EQ(healByKill(), 10 + 7);
+  Hero().RemovePassiveSkill(lastID);
+  EXPECT_EQ(healByKill(), 10);
 }
 
 TEST_F(ChangedSpells, TwoLightningSpellsDoNotSetEachOtherOff) {
