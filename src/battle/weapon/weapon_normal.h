@@ -32,5 +32,9 @@ class CarriedWeapon : public WeaponData {
   WeaponPartErr InstallWeaponPart(int partId);
   void OnWeaponBeMainUse();  // the part's buff begins
   void OnWeaponNoMainUse();  // and ends
+
+  // --- nothing here calls these. CommonFunction::GetStrengthenWeaponID() tells a hero's better first weapon
+  static int GetStrengthWeapon(int id);  // iNextStrengthWeapon of a weapon. 0: none
+  static bool HasStrengthWeapon(int id) { return GetStrengthWeapon(id) > 0; }
 };
 using WeaponNormal = CarriedWeapon;  // old name
