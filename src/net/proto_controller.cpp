@@ -177,7 +177,8 @@ void ProtoController::End(const Ref<TrackedRequest>& request, const Ref<TarsStru
 }
 
 // Calls an owner's Refresh(), because a request was refused or is overdue. The new requests take over the age of that
-// request, and so they time out with it. Otherwise, a server that never replies would cause endless refreshes.
+// request, and so they time out with it. Otherwise, a server that never replies would cause endless refreshes. Those of
+// a planned refresh begin with an age of 15 s.
 void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
   isRefreshing = true;
   refreshAgeSeconds = age;

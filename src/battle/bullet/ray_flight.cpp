@@ -147,7 +147,7 @@ void BulletMover::TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSV
   std::ranges::stable_sort(step.contacts, {}, [](const Contact& contact) { return contact.way.Length(); });
 }
 
-// The nearest body ends the step, unless the bullet flies through it.
+// The bullet touches all bodies up to the first one through which it doesn't fly. That one ends the step.
 void BulletMover::TouchUntilStopped(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
   for (const auto& [body, distance] : bodies) {
     auto* const living = dynamic_cast<Entity*>(body);

@@ -116,7 +116,7 @@ class CRoomInstance : public Object {
   // From rangemin to rangemax cells away, or farther; none free: anywhere.
   TSVector RandomItemSides(const BaseEntity& entity, int rangemin, int rangemax) const;
 
-  // --- nothing here calls these
+  // --- the living heroes who are here
   std::vector<Ref<Player>> GetCurRoomPlayers() const;
 
  private:

@@ -1,5 +1,5 @@
 // Actions of an active skill that move its hero, or change his size, weapon or looks for a while. At its end, an action
-// restores what it has changed, except for his place. If he is dead or stunned by then, his animation stays as it is.
+// restores what it has changed, except for his place, and for the clip of a PlayModelAction.
 #pragma once
 
 #include "battle/skill/skill_action.h"

@@ -17,7 +17,7 @@ class CHeroSkillRandom {
   void Init(Player& player);                 // at the start, and at each new level: makes the list for this level
   void DeInit(const Player& player);         // does nothing if another hero has called Init() since
   void ExcludeSkillInRandList(int skillid);  // the hero has got it. He isn't offered it again, even if he loses it
-  std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: he has nearly all skills
+  std::vector<int> GetSkill9();              // three for each wheel. Fewer than nine: no more are on offer
 
  private:
   struct Candidate {  // old name: CSkillRandomData

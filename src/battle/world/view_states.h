@@ -15,7 +15,7 @@ struct EntityViewState {
   bool isDead = false, isDizzy = false, isHidden = false;
   bool viewMayFollow = true;    // of a hero, see Player::IsSelfViewFollowEnt()
   bool viewMustFollow = false;  // of a hero, see Player::IsViewMustFollowEnt()
-  bool isMovedBySkill = false;  // a hero jumps or charges, wherever his player holds the stick
+  bool isMovedBySkill = false;  // a skill, his own or an enemy's, moves a hero in spite of his stick
   TSVector position, scale = TSVector::one;
   Rotation rotation;
   FP moveSpd, rotateSpd;  // see BaseEntity

@@ -28,8 +28,8 @@ class CommonRewardItem : public Component {  // one reward
 
 class RewardCells : public Component {
  public:
-  // Shows as many rewards as there are cells. If the tables don't have an item, this logs `itemError` with its id, and
-  // its cell stays empty. If they don't have a hero, the cells after him stay empty, too.
+  // Shows as many rewards as there are cells. If the tables don't have an item or a hero, this logs an error with the
+  // id, and the cell stays empty. `itemError` is the text for an item.
   void Show(const Rewards& rewards, const char* itemError);
 
  private:

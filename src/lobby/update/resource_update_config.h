@@ -7,7 +7,7 @@
 //   FullResPkgCRC = 0123abcd
 //   FullResPkgSize = 52428800     bytes
 //
-//   [3-7]                         an increment: the changes from one version to another
+//   [100000003-100000005]         an increment: the changes from one version of the bundles to another
 //   BaseGameVer = 1000            the version of the game
 //   IncResPkgUrl, IncResPkgCRC and IncResPkgSize, as above
 //

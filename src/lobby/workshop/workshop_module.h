@@ -14,7 +14,7 @@
 struct TFormula;
 
 enum class eFormulaState {
-  eLocked,     // the workshop's level or a person's favour is too low
+  eLocked,     // a workshop's level or a person's favour is too low
   eCanUnlock,  // the player can pay to unlock it
   eUnLocked,
 };

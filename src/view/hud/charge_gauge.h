@@ -39,6 +39,6 @@ class ChargeGauge : public Component {
   ChildList<CumulateIconItem> CumulateItems{this, "RootCumulate/CumulateItem"};
   bool NeedUpdateCumulate = false;  // the cells are filling
   float CumulateEachTime = 0;       // s, for one cell
-  float CumulatePastTime = 0;       // s, since the charge began
+  float CumulatePastTime = 0;       // s, since the charge began. Cells that were full then count, too
   int CurFillingIndex = -1;         // the cell that is filling, or would be the next; all before it are full
 };
