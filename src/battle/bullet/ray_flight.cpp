@@ -129,6 +129,8 @@ BulletMover::Step BulletMover::CastRays(TSVector wholeWay) {
   if (mBullet->CritThrough) {
     TouchAll(step, bodies, direction);
   } else {
+    const auto isBehindWall = [wall](const BodyAhead& ahead) { return wall && ahead.distance > wall->distance; };
+    std::erase_if(bodies, isBehindWall);
     TouchUntilStopped(step, bodies, direction);
   }
 

@@ -334,6 +334,20 @@ TEST_F(BulletsTest, TurnsToItsTargetAfterADelay) {
   ASSERT_TRUE(run.StepUntil([&] { return LostHP(*enemy) > 0; }, 2s));
 }
 
+TEST_F(BulletsTest, StillTurnsToItsTargetAfterItHasBrokenABoxInItsWay) {
+  constexpr int boxID = 10300;
+  run.World().CreateEntityByTypeID(boxID, ETypeEntity::Goods, middle + TSVector{0, 0, 2}, Rotation::identity);
+  const auto enemy = AddTarget({0, 0, 4});
+  const auto bullet = Fire(rayThrough);
+  bullet->TraceTarget = enemy;
+  bullet->TraceTargetList = {enemy};
+  run.Step(3);  // the box stops the bullet
+  ASSERT_LT(bullet->Position().z, middle.z + 2);
+  enemy->SetPosition(middle + TSVector{3, 0, 4});
+  run.Step(600ms);
+  EXPECT_GT(LostHP(*enemy), 0);
+}
+
 TEST_F(BulletsTest, FliesToTheNearestEnemyAroundTheObstaclesOfTheRoom) {
   CRoomInstance& room = *run.Map().GetCurRoomInstance();
   CWayFinding& ways = run.Map().WayFinding();
