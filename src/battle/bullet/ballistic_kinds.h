@@ -95,7 +95,7 @@ class BulletMover : public Object {
   void MoveIfPerHit(const Step& step, TSVector way);
   HitResult OnHit(const Contact& contact, Step& step);
   HitResult OnHitEnemy(IAttackable& target, const Contact& contact, const Step& step);
-  HitResult OnHitWall(TSVector way, const Step& step);
+  HitResult OnHitWall(const Contact& wall, const Step& step);
   void TickTraceTarget();
   FP ClampToNextBody(TSVector direction, FP distance) const;  // so that a fast bullet doesn't jump over a body
 

@@ -254,7 +254,7 @@ BulletMover::HitResult BulletMover::OnHit(const Contact& contact, Step& step) {
     box->BeHitted(1);  // counts as one hit
     return HitResult::FliesOn;
   }
-  return body.ReboundBullet ? OnHitShield(body, contact.way, step) : OnHitWall(contact.way, step);
+  return body.ReboundBullet ? OnHitShield(body, contact.way, step) : OnHitWall(contact, step);
 }
 
 // Hurts a living target once. The same bullet can hurt it again after it has left it and has hit another target, or
@@ -288,10 +288,15 @@ BulletMover::HitResult BulletMover::OnHitEnemy(IAttackable& target, const Contac
   return endsHere ? HitResult::IsStopped : HitResult::FliesOn;
 }
 
-BulletMover::HitResult BulletMover::OnHitWall(TSVector way, const Step& step) {
+BulletMover::HitResult BulletMover::OnHitWall(const Contact& wall, const Step& step) {
   if (!step.blocked) return HitResult::FliesOn;
-  MoveIfPerHit(step, way);
-  if (step.reflectDir != TSVector::zero) mBullet->SetPosition(mBullet->Position() + step.reflectDir * offTheWall);
+  MoveIfPerHit(step, wall.way);
+  if (step.reflectDir != TSVector::zero) {
+    mBullet->SetPosition(mBullet->Position() + step.reflectDir * offTheWall);
+  } else {  // it ends at the wall, and not at a target that it has flown through
+    mBullet->EndTarget = nullptr;
+    mBullet->EndTargetNotEntity = wall.body;
+  }
   BounceOrEnd();
   return HitResult::IsStopped;
 }

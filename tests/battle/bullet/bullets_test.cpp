@@ -59,6 +59,7 @@ constexpr int laser = 1010106;         // 15 m long
 constexpr int groundBomb = 101002301;  // leaves an area on the ground
 constexpr int rangeBomb = 1010022;     // explodes at its end
 constexpr int stickyBomb = 1010014;    // sticks to its target
+constexpr int lightningRod = 1010013;  // the sample game has its row: rays find what it sticks to
 constexpr int timeBomb = 1010021;
 constexpr int pellet = 1010104;       // makes a fan of three plain bullets
 constexpr int ringMember = 2001106;   // doesn't move, and passes everything
@@ -581,9 +582,21 @@ TEST_F(BulletsTest, ExplodesAStickingBombThatHasKilledItsTarget) {
   EXPECT_TRUE(bomb->IsDisposed());
 }
 
+TEST_F(BulletsTest, SticksToTheWallBehindATargetThatItFliesThrough) {
+  const auto enemy = AddTarget({0, 0, 2});
+  ChangeAttribute(Hero(), "CritThrough", 1);
+  ChangeAttribute(Hero(), "CritRate%", alwaysCritical);
+  const auto rod = Fire(lightningRod);
+  ASSERT_TRUE(run.StepUntil([&] { return rod->AttachedToTarget; }, 4s));
+  EXPECT_GT(LostHP(*enemy), 0);
+  const TSVector place = rod->Position();
+  LevelRun::Kill(*enemy);  // a rod that stuck to it would drop off there
+  run.Step(2);
+  EXPECT_EQ(rod->Position(), place);
+}
+
 // Otherwise it would disappear with the dead body, though it still waits for its beams.
 TEST_F(BulletsTest, ALightningRodDropsOffATargetThatItHasKilled) {
-  constexpr int lightningRod = 1010013;
   AddTarget({0, 0, 2})->SetHPValue(1);
   const auto rod = Fire(lightningRod);
   ASSERT_TRUE(run.StepUntil([&] { return rod->AttachedToTarget; }, 1.5s));
