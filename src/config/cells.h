@@ -22,6 +22,10 @@ std::vector<FP> CellDecimals(std::string_view cell, char separator);
 // fewer than `minNumbers` or more than `maxNumbers`.
 std::vector<std::vector<int>> CellEntries(std::string_view cell, std::size_t minNumbers,
                                           std::size_t maxNumbers = SIZE_MAX);
+// The same for entries that must have exactly so many numbers.
+inline std::vector<std::vector<int>> CellEntriesOfSize(std::string_view cell, std::size_t numbers) {
+  return CellEntries(cell, numbers, numbers);
+}
 
 struct CellItem {  // a part of a price or of a reward
   int kind;        // E_SERVER_ITEM_TYPE, such as 1 for money and 2 for items

@@ -69,7 +69,7 @@ int CDT_Stage_Monster::GetMonsterIdByPitId(int PitId, int themeID, int heroes) c
   // Also for an empty list: all devices have to draw the same number of times.
   const int roll = RandomMgr::Get().Range(0, 100);
   int sum = 0;
-  for (const auto& fields : CellEntries(monsters, 2, 2)) {  // such as "101101;60|101102;40": monster, weight of 100
+  for (const auto& fields : CellEntriesOfSize(monsters, 2)) {  // such as "101101;60|101102;40": monster, weight of 100
     const int monster = fields[0], weight = fields[1];
     sum += weight;
     if (sum >= roll) return monster;  // not >: three monsters with 33 % must never leave a boss's lair empty

@@ -73,7 +73,7 @@ static std::optional<int> DrawMonster(std::string_view cell) {
     int monster, weight;
   };
   std::vector<Entry> entries;
-  for (const auto& fields : CellEntries(cell, 3, 3)) entries.push_back({.monster = fields[0], .weight = fields[2]});
+  for (const auto& fields : CellEntriesOfSize(cell, 3)) entries.push_back({.monster = fields[0], .weight = fields[2]});
   const Entry* const drawn = ChooseByWeight(entries, &Entry::weight, RandomMgr::Get().Range(0, 10000));
   return drawn ? std::optional(drawn->monster) : std::nullopt;
 }

@@ -68,7 +68,7 @@ static int DrawBoothCount(const Row<TGoods_Goods>& row, int players) {
     int players, booths, weight;
   };
   std::vector<Choice> choices;
-  for (const auto& fields : CellEntries(row->sArgs, 3, 3)) choices.push_back({fields[0], fields[1], fields[2]});
+  for (const auto& fields : CellEntriesOfSize(row->sArgs, 3)) choices.push_back({fields[0], fields[1], fields[2]});
   const auto isForOthers = [&](const Choice& choice) { return choice.players != players; };
   if (!std::ranges::all_of(choices, isForOthers)) std::erase_if(choices, isForOthers);
   const Choice* const choice = ChooseByWeight(choices, &Choice::weight, RandomMgr::Get().Range(0, 10000));

@@ -8,7 +8,7 @@
 
 static std::vector<Ref<TItemInfo>> ParseAwards(std::string_view cell) {
   std::vector<Ref<TItemInfo>> items;
-  for (const auto& award : CellEntries(cell, 3, 3)) {
+  for (const auto& award : CellEntriesOfSize(cell, 3)) {
     const auto& item = items.emplace_back(Make<TItemInfo>());
     item->iItemType = award[0], item->iItemId = award[1], item->iItemCount = award[2];
   }
