@@ -64,7 +64,7 @@ class BulletMover : public Object {
 
   struct Contact {  // a target, a wall or a thing on the bullet's way. Old name: BulletTrigData
     Ref<BaseEntity> body;
-    TSVector way;  // that of the whole step; with CritThrough: up to this body
+    TSVector way;  // up to this body; only set with CritThrough
   };
   // The bullet's way in this frame, and what its rays have found there.
   struct Step {

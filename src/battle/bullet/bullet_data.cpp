@@ -50,6 +50,7 @@ BulletAttack::BulletAttack(const Args& args)
 
 CAttackData BulletAttack::GetAttackStruct() const {
   const int64_t damage = std::max<int64_t>(attack, 0);  // a large debuff doesn't turn shots into heals
+  // The change of the target's HP, before the damage formulas.
   return {.attack_Before = -damage, .type = EAttackType::Normal, .attackRatio = damageFactor};
 }
 

@@ -151,7 +151,7 @@ void BulletMover::TouchAll(Step& step, const std::vector<BodyAhead>& bodies, TSV
 
 // The bullet touches all bodies up to the first one through which it doesn't fly. That one ends the step.
 void BulletMover::TouchUntilStopped(Step& step, const std::vector<BodyAhead>& bodies, TSVector direction) {
-  for (const auto& [body, distance] : bodies) {
+  for (const auto& [body, distance] : bodies) {  // the farthest first
     auto* const living = dynamic_cast<Entity*>(body);
     const bool fliesThrough = living && mBullet->ThroughEntity;
     if (fliesThrough) nextTargetsInside.push_back(Ref<Entity>(living));
@@ -161,7 +161,7 @@ void BulletMover::TouchUntilStopped(Step& step, const std::vector<BodyAhead>& bo
       step.way = direction * distance;
       mBullet->EndTargetNotEntity = body;
     }
-    step.contacts.push_back({Ref<BaseEntity>(body), step.way});
+    step.contacts.push_back({.body = Ref<BaseEntity>(body)});
   }
   std::ranges::reverse(step.contacts);  // now the nearest is the first
 }

@@ -273,10 +273,10 @@ struct BurnerPullTargetAndBlast : MonsterRoutine {  // old name: AIBehavior_move
     co_await For(2);
   }
 
-  void Pull() {  // for a frame
+  void Pull() {  // for a frame, by a growing share of the way that is left
     ::Entity& target = *Target();
     const bool isNewTarget = std::exchange(pulledID, target.ID) != target.ID;
-    if (isNewTarget) shareBefore = pullShare;  // else a friend of the first target would be there at once
+    if (isNewTarget) shareBefore = pullShare;  // its pull begins slowly, too
     const TSVector end = Entity->Position() + Entity->transform->Forward();
     target.SetPosition(target.Position().Lerp(end, pullShare - shareBefore));
     CMapMgr::Get()->PutOnFreeCell(target);  // else the target would be stuck if the pull ended here

@@ -357,7 +357,7 @@ struct WardenTree : PhasedBossTree {  // old name: AIBehaviorTree_150007
         {"15000702",
          Sequence(
              {PlayClip("Attack3"), PauseMs(700),
-              SummonAround({.count = 4, .secondsApart = 0.25_fp, .kinds = {110017, 120014, 120015}, .spread = 8})})},
+              SummonAround({.count = 4, .secondsApart = 0.25_fp, .kinds = {110017, 120014, 120015}, .metres = 8})})},
         // Both leaves keep a reference to strikePlace, so they see what ChooseStrikePlace() has set.
         {"15000703",
          Sequence({Callback([this] { ChooseStrikePlace(); }), PlayClip("Attack1"), PauseMs(150),

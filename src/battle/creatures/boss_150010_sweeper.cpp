@@ -175,7 +175,7 @@ struct SweeperTree : PhasedBossTree {  // old name: AIBehaviorTree_150010
                                    ChangeAniState("Idle")})},
             {"15001002",
              Sequence({PlayClip("Call"), PauseMs(150),
-                       SummonAround({.count = 3, .secondsApart = 0.25_fp, .kinds = {110025, 110026}, .spread = 8})})},
+                       SummonAround({.count = 3, .secondsApart = 0.25_fp, .kinds = {110025, 110026}, .metres = 8})})},
             {"15001003", Sequence({TurnToTarget(), Leaf<SweeperThrowBomb>()})},
             {"15001004", Sequence({TurnToTarget(), Leaf<SweeperShootSplittingBullet>()})},
             {"15001005", Sequence({Leaf<SweeperLeapWithShocks>(), PauseMs(250), ChangeAniState("Idle")})}};

@@ -80,7 +80,7 @@ Routine SummonAroundBoss::Run() {
 std::vector<TSVector> SummonAroundBoss::DrawPlaces(const CRoomInstance& room) const {
   constexpr FP distance = 4;
   const Vector2Int boss = room.GetRoomXY(Entity->Position());
-  const FP spread = summons.spread, nearWall = spread + 2;
+  const FP spread = summons.metres, nearWall = spread + 2;
   const auto lowEnd = [&](int bossCell) { return FP(bossCell) < nearWall ? FP(0) : -spread; };
   const auto highEnd = [&](int bossCell, int size) { return FP(bossCell) > FP(size) - nearWall ? FP(0) : spread; };
   std::vector<TSVector> places;

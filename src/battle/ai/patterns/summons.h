@@ -20,10 +20,10 @@ struct SummonsAround {
   FP secondsApart;
   FP delaySeconds = 0;     // before the first monster
   std::vector<int> kinds;  // config ids, to draw from
-  FP spread = 4;           // m, see SummonAroundBoss
+  FP metres = 4;           // see SummonAroundBoss
 };
 // Summons monsters one after the other, to random places around the boss: 4 m away from it along one axis, and up to
-// `spread` along the other.
+// `metres` along the other.
 class SummonAroundBoss : public MonsterRoutine {
  public:
   SummonAroundBoss(::Entity& entity, const SummonsAround& summons);
