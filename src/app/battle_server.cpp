@@ -129,6 +129,7 @@ void BattleServer::Send(Peer& peer, E_MSG_ID id, const std::string& record) {  /
       UInt32(uint64_t(id)) + UInt8(E_MSG_TYPE_NOTIFY) + UInt32(uin) + UInt32(record.size()) + record;
   const std::string lengths = UInt32(4 + message.size()) + UInt32(message.size());
   const uint64_t lastReceivedNumber = peer.expectedNumber - 1, number = ++peer.lastSentNumber;
+  // Despite its name, eRUDP_CS_DATA is also the kind of data from the server.
   const std::string datagram =
       Packet(peer, eRUDP_CS_DATA, UInt64(lastReceivedNumber) + UInt64(number) + lengths + message);
   peer.unacknowledged[number] = {.datagram = datagram, .lastSentNs = Clock::Get().MonotonicNs()};

@@ -73,6 +73,7 @@ void OnMake(LobbyClient& client, const TMsgReqWorkshopMerger& request) {
   TownWeapons& weapons = client.Account().GetData<TownWeapons>();
   const int place = weapons.FreeRackPlace();
   if (buysWeapon && place == 0) return client.Refuse(E_MSG_ID_WORKSHOP_MERGER, E_SVR_RET_WEAPON_PLAT_IS_FULL);
+  // What the player pays has a count below 0, and what he gets one above 0.
   auto trade = LobbyServer::ParsePrice(buysWeapon ? formula->sWeaponPrices : formula->sMakeFormula);
   if (!isSmithy) trade.push_back({request.iItemID, 1});
   if (const int refusal = client.server.Give(client.Account(), trade))

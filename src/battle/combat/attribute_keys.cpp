@@ -60,7 +60,7 @@ const std::unordered_map<std::string_view, Change> changes = {
     // The entity that owns the attributes has to know of these changes, since its HP, energy, speed or shield follow.
     {"HPMax",
      [](Set& set, int64_t value) {
-       if (set.isFragile) return;
+       if (set.isFragile) return;  // it keeps its 1 HP, so that any hit kills it
        const int64_t before = set.GetHPBase();
        set.HPValue.AddValueCount(value);
        set.UpdateLifeSteal();

@@ -127,8 +127,10 @@ class CEntityData : public Object {
   void SendChangeHPView();                      // shows a hero's HP again
 
   // --- changes of the maximum HP, energy and shield. If a maximum rises, the entity also gets as much of its HP,
-  // energy or shield. But if a weapon changes the maximum, the hero only keeps his share: see KeepShares. And after
-  // a buff that has lowered a maximum, its owner only gets back what the buff has cut off: see HiddenLosses
+  // energy or shield: 50 of 100 HP become 100 of 150. There are two exceptions:
+  // - A weapon changes the maximum. The hero keeps his share, and has 75 of 150 HP: see KeepShares.
+  // - A buff that has lowered the maximum ends. Its owner only gets back what the buff has cut off. With a maximum of
+  //   400 instead of 800, he has 400 of his 800 HP, and then 800 again. But 100 HP stay 100: see HiddenLosses.
   bool keepsShares = false;  // true while a weapon changes a maximum
   KeptShare hpShare, energyShare, shieldShare;
   HiddenLosses* hiddenByBuff = nullptr;  // of the buff that changes attributes now; null: something else does

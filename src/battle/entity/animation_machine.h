@@ -9,7 +9,7 @@
 //   "Prepare", "Cumulate"    the clip before a charge, and the charge
 //   "Dizzy", "Hitted"        a stun; the entity flinches at a hit
 //   "Fell"                   a stroke at a tree or ore
-//   "Foward...", "Back..."   the same for a hero who walks towards his target or away from it
+//   "Foward...", "Back..."   prefixes, as in "FowardSkill": the hero walks towards his target, or away from it
 //   "RAW"                    any clip: see PlayAni()
 #pragma once
 

@@ -33,7 +33,7 @@ static const Player* CreditedHero(const BaseEntity* source) {
 
 // The kills of the own hero count for his player's achievements. killer: null if nobody gets the credit.
 static void ReportAchievement(const Entity& victim, const BaseEntity* killer) {
-  // The buffs of a burning area name the victim itself. If the player is alone, it burns for him.
+  // The buffs of a burning area name the victim itself as their source. If the player is alone, he gets the credit.
   const bool hasBurntForPlayer = killer == &victim && !BattleContext::Get().isTeamBattle;
   const Player* const hero = hasBurntForPlayer ? WorldMgr::Get()->EntHost() : CreditedHero(killer);
   if (!hero || !hero->IsSelf) return;
@@ -75,7 +75,8 @@ void Entity::BeHit(const HpChange& hit) {
   }
   SetHPValue(after);
   SendChangeHPView(after - before);
-  const Player* const creditedHero = CreditedHero(source ? source.Get() : hit.dealer);
+  const BaseEntity* const dealer = source ? source.Get() : hit.dealer;  // the hits of skills only name their dealer
+  const Player* const creditedHero = CreditedHero(dealer);
   X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
                                      .Num = int(shownNumber),
                                      .HP = int(HPValue()),
@@ -91,7 +92,7 @@ void Entity::BeHit(const HpChange& hit) {
   if (HPValue() <= 0 && !IsDead()) {
     const bool isSaved = WeaponComp && WeaponComp->LimitDead();  // some weapons save their hero's life
     if (!isSaved) {
-      ReportAchievement(*this, source ? source.Get() : hit.dealer);
+      ReportAchievement(*this, dealer);
       ExcuteDead(hit.src);
     }
   }

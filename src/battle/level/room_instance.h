@@ -102,7 +102,7 @@ class CRoomInstance : public Object {
   std::vector<Vector2Int> GetRoundSideEmpty(TSVector pos, int size, int offset) const;
 
   // A random free cell. If there is none nearby, these return the place itself, unless they say otherwise.
-  void RandomItem(TSVector pos, int range, FP& endx, FP& endz) const;  // in the square, or a larger one
+  void RandomItem(TSVector pos, int range, FP& endx, FP& endz) const;  // from GetRoundEmpty(), or a larger square
   void RandomItem(const BaseEntity& entity, int range, FP& endx, FP& endz) const;
   // A room cell anywhere, if possible so far from the sides; none free: the middle.
   Vector2Int RandomPosVec(int offset) const;

@@ -151,6 +151,7 @@ class RuleSpell : public CPassiveSpell {
     auto& spells = hero->DataEntity->ruleSpells;
     std::erase(spells, this);
     EndRule();
+    // The others set their rules again, since one may be of the same kind. The newest is the last, so its rule holds.
     for (CPassiveSpell* const other : spells) static_cast<RuleSpell*>(other)->SetRule();
   }
 };

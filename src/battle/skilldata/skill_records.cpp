@@ -1,4 +1,5 @@
-// Each field with its key in skill files, and its name in JSON. record.h explains the keys.
+// Each field with its key in skill files, and its name in JSON. A key is 8 times the number of the field, and a code
+// for its type: see record.h.
 #include "battle/skilldata/skill_records.h"
 
 namespace QVSkillEditor {

@@ -68,9 +68,10 @@ void CWeaponComp::UpdateFinalSpeed(WeaponData& weapon) const {
 FP CWeaponComp::GetCD(const WeaponData* weapon) const { return WeaponData::CDTime / GetFinalSpeed(weapon); }
 
 int WeaponData::AddSideBullets(int bullets) const {
-  if (!EnableSeparate()) return bullets;
+  if (!EnableSeparate()) return bullets;  // the attribute changes nothing for this weapon
   const int change = int(EntSelf->DataEntity->attribute->Bullet_ForSide.ValueCount());
-  return std::max(bullets + change, std::min(bullets, 1));
+  const int least = std::min(bullets, 1);  // a debuff leaves one bullet, but adds none to a gun without bullets
+  return std::max(bullets + change, least);
 }
 
 int WeaponData::GetMPCost() const {
@@ -85,7 +86,8 @@ bool CWeaponComp::CheckMP(const WeaponData* weapon) const {
   if (!weapon) return false;
   const int cost = weapon->GetMPCost();
   if (cost > 0 && EntSelf->DataEntity->GetCurrentMPValue() < cost) return false;
-  return !weapon->FiresStoredShotsSingly() || weapon->CumulateVal > 0;
+  const bool lacksStoredShot = weapon->FiresStoredShotsSingly() && weapon->CumulateVal <= 0;
+  return !lacksStoredShot;
 }
 
 bool CWeaponComp::CostMP(WeaponData* weapon) {

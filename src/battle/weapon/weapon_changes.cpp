@@ -259,7 +259,9 @@ void CWeaponComp::OnSecondaryWeaponChanged() {
     if (MainWeapon()) GiveSkills(*MainWeapon());  // it may have a skill that `old` has brought until now
   }
   PostWeaponChange(old.Get(), secondary.Get(), WeaponGroupType::SecondaryWeapon);
-  Activate(secondary.Get());  // also if it is the same as before
+  // Also if it is the same as before: its charge begins again, and it may have a skill that the last main weapon has
+  // brought until now.
+  Activate(secondary.Get());
   SecondWeaponDatas.clear();
   if (secondary) SecondWeaponDatas.push_back(secondary);
 }

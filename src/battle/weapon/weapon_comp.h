@@ -161,7 +161,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // the old weapon by Deactivate(), and begin that of the new one by Activate(). If the hero no longer carries a
   // weapon, NotifyLost() is called, too.
   void OnSelected(const Change& change);           // another slot, or another weapon in it
-  void OnMainWeaponChanged(const Change& change);  // null: his hand was empty, or is now
+  void OnMainWeaponChanged(const Change& change);  // `before` or `now` is null: an empty hand
   void OnSecondaryWeaponChanged();
   void Activate(CarriedWeapon* weapon);                     // gives him what the weapon brings while it is in use
   void ResetCharge(CarriedWeapon& weapon);                  // a part of Activate()

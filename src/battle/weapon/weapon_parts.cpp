@@ -80,7 +80,7 @@ WeaponPartErr WeaponParts::InstallWeaponAttr() {
 
 WeaponPartErr WeaponParts::UninstallWeaponAttr() {
   const WeaponPartErr result = CheckBuff();
-  // Only the main weapon has given the buff. The hero may have the same buff from another weapon's part.
+  // Only the part of the main weapon gives its buff. Without this test, the part of another weapon would take it away.
   if (result == WeaponPartErr::Succ && BelongWp->IsMainWeapon) {
     BelongWp->EntSelf->RemoveBuffByID(BuffConfig->iBuffID);
   }

@@ -289,6 +289,7 @@ void NPCTask_Module::HandInTask(const TUserTaskInfo& task, const TTaskInfo& row,
     const bool isDelivery = kind == E_TASK_TARGET_COST && task.bTaskState == E_TASK_STATE_FINISHED;
     if (isTalk) reports.push_back({kind, desire, lastLine});
     if (isDelivery) reports.push_back({kind, desire, goal->iDesireNum});
+    // A rescue is reported in both states. Its value is the person who has given the task.
     if (kind == E_TASK_TARGET_RESCUE) reports.push_back({kind, desire, row.iNpcID});
   }
   const bool isInRun = !CGameBootState::IsLobbyState();

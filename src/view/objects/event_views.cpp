@@ -127,7 +127,7 @@ void RandomEventView::Play(const Gift& gift) {
   const double length = PlayClip(gift.clip), effectDelay = gift.effectDelay.value_or(0);
   if (effectDelay > 0) {
     CallLater("effect", effectDelay, [this] { ShowEffect(true); });
-  } else if (gift.effectDelay.has_value()) {
+  } else if (gift.effectDelay.has_value()) {  // 0, and not empty
     ShowEffect(true);
   }
   CallLater("rest", effectDelay + length, [this, clipAtRest = gift.clipAtRest] {
