@@ -289,7 +289,7 @@ class RestlessPlayer {
     }
     auto texts = hand.ReadScreen();
     std::erase_if(texts, [](const std::string& text) { return std::ranges::find(waysOut, text) == std::end(waysOut); });
-    PressText(RandomElement(texts));
+    PressText(RandomElement(texts));  // throws a Failure if there is none
   }
 
   // --- the lobby server

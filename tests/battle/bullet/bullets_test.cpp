@@ -935,7 +935,7 @@ TEST_F(MadeBulletsTest, LetsTheViewFollowAHeroWhomAWalkingWallMoves) {
   run.Step(2);
   EntityViewState shown;
   Hero().FillViewState(shown);
-  EXPECT_TRUE(shown.isMovedBySkill);
+  EXPECT_TRUE(shown.isMovedBySkill);  // near a wall always, though this one stands still
   wall->DisposeAll();
   run.Step();
   Hero().FillViewState(shown);
@@ -997,7 +997,6 @@ struct TwoHeroesTest : BulletsTest {
   const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
   const Ref<EventCount> hits = Make<EventCount>(Hero(), EntityEvent::Hitted),
                         hitsOfMate = Make<EventCount>(*mate, EntityEvent::Hitted);
-  TwoHeroesTest() { mate->InitWeapon(); }
   Ref<BulletBaseEntity> Lay(int id, bool isMateThere) {
     hits->count = hitsOfMate->count = 0;
     mate->SetPosition(isMateThere ? middle : middle + TSVector{3, 0, 3});

@@ -568,6 +568,7 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
 // Some stars bring a better first weapon.
 TEST_F(HeroTest, AHeroBeginsWithTheBestFirstWeaponOfHisStarsAndTheNextHeroWithHisOwn) {
   constexpr int smith = 1098, pistolStar = 997, shotgunStar = 998, plainStar = 1;
+  // sStrengthen has a row of Character_Strengthen for each number of stars.
   AddToSampleGame(TableRow("Character_Char",
                            {{"iID", smith},
                             {"iTypeID", 1},

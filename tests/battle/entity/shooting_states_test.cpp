@@ -330,10 +330,12 @@ TEST(AttackStates, AHeroWhoIsPushedWhileHeRaisesHisWeaponCanStrikeAgain) {
   EXPECT_THAT(attacks.SwingFrames("p........"), testing::SizeIs(1));
 }
 
-// The hero changes to his pistol during the first strike, also if the player has pressed fire for the second one, or
-// while the hero rests after the strikes.
 TEST(AttackStates, AComboEndsWithItsWeaponAndTheNextPressShoots) {
-  for (const std::string_view combo : {"p..", "p..p", "p....", "p..p......."}) {
+  constexpr std::string_view combos[] = {"p..",           // the hero changes to his pistol during the first strike
+                                         "p..p",          // the player has also pressed fire for the second one
+                                         "p....",         // the hero rests after the first strike
+                                         "p..p......."};  // after both
+  for (const std::string_view combo : combos) {
     SCOPED_TRACE(combo);
     Attacks attacks(blade);
     CWeaponComp& weapons = *attacks.run.Hero().WeaponComp;

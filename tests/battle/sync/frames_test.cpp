@@ -153,7 +153,8 @@ TEST(FrameStore, RepeatsNothingForAPlayerWhoWasntInTheLastFrame) {
 TEST(FrameStore, RepeatsNothingIfTheLastFrameIsMissing) {
   Store store;
   for (const int frame : {5, 6}) store.PushServerFrame(MakeFrames({frame}, {MakeInput(2, -300)}).Get());
-  constexpr int next = 6 + storeSize;  // frame 5 is in the slot of the frame before this one
+  // The slot of the frame before this one still has frame 5. That input mustn't be repeated.
+  constexpr int next = 6 + storeSize;
   store.PushServerFrame(MakeFrames({next}, {MakeMissedInput(2)}).Get());
   ASSERT_THAT(store.FindStored({next}), SizeIs(1));
   EXPECT_FALSE(store.GetServerFrameByTick(next)->FrameData[0]->PlayerInput);

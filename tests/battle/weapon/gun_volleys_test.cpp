@@ -99,6 +99,7 @@ TEST_F(GunVolleysTest, AnAttributeCanTakeAllBulletsButTheLastOneAndItsPrice) {
   }
 }
 
+// The attribute adds a bullet only to guns with iSeparate 1.
 TEST_F(GunVolleysTest, OnlyBulletsThatLeaveHaveAPrice) {
   ChangeAttribute(Hero(), "BulletForSide", 1);
   for (const auto& [isSeparate, bullets] : {std::pair(0, 2), {1, 3}}) {

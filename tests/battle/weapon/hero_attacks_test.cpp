@@ -71,7 +71,7 @@ TEST_F(HeroAttacksTest, ALargeDebuffLeavesATenthOfTheWeaponsSpeed) {
   QueueShot();
   run.Step();
   Hero().DataEntity->ExcuteAttributes("AttackSpeed%", -1000 * percent);
-  HoldTrigger(4.8s);
+  HoldTrigger(4.8s);                // a tenth of two shots per second is one each 5 s
   EXPECT_EQ(Energy(), energy - 1);  // each shot costs 1
   KeepHolding(300ms);
   EXPECT_EQ(Energy(), energy - 2);

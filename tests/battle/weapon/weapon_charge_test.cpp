@@ -119,6 +119,7 @@ TEST_F(WeaponChargeTest, ADamagingAreaHurtsOneEnemyAfterAnother) {
   Pick(AddGun({{"iWeaponAttackAIType", WeaponAttackAIType::AttackAI_Auto_Collider},
                {"sWeaponAttackAIExtraParam", "0|0|4000001"}}));  // the third number is the area's effect
   run.Step();
+  // AddTarget() runs three frames, and the area hurts the new enemy in them.
   for (const int enemy : {1, 2}) EXPECT_GT(LostHP(*AddTarget({0, 0, 1})), 0) << enemy;
 }
 

@@ -143,7 +143,7 @@ TEST_F(WeaponSlotsTest, ASecondaryGunDoesNotChangeWhenTheMainOneShoots) {
       return frames;
     };
     const auto alone = shotFrames(plain);
-    EXPECT_GE(alone.size(), 9u);
+    EXPECT_GE(alone.size(), 9u);  // about one shot a second, in 13 s
     EXPECT_EQ(shotFrames(bringer), alone);
   }
 }

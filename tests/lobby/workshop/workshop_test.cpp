@@ -301,8 +301,9 @@ TEST_F(WorkshopTest, ShowsTheMissingConditionsOfALockedFormula) {
 TEST_F(WorkshopTest, UnlocksAFormulaWhenBothOfItsWorkshopsAreReady) {
   constexpr const char* crossbow = "Crossbow";
   constexpr int crossbowId = 89001;
+  constexpr const char* bothAtLevel1 = "1;1|0;1";  // type;level of the smithy, and then of the carpenter
   AddToSampleGame(TableRow("Item", {{"iID", crossbowId}, {"sName", crossbow}}) +
-                  TableRow("Formula", {{"iID", crossbowId}, {"sMakeCondition", "1;1|0;1"}}));
+                  TableRow("Formula", {{"iID", crossbowId}, {"sMakeCondition", bothAtLevel1}}));
   AddToStore(coins, 100);
   const auto showFormula = [&] {
     Use(smithy);
