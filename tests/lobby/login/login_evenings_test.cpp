@@ -171,9 +171,10 @@ TEST(LoginEvenings, NoRewardIsLostWithTheConnection) {
         evening.player.RunSeconds(evening.RandomBelow(12));
       }
 
-      // Some of these faults still wait for the next entries. But two minutes later, everything must be in order.
+      // Some of these faults still wait for the next entries, and the client may send them 3 minutes apart. But 6
+      // minutes later, everything must be in order.
       evening.EndDisturbances();
-      for (int i = 0; i < 12; ++i) {
+      for (int i = 0; i < 36; ++i) {
         evening.ConfirmRetry();
         evening.player.RunSeconds(10);
       }
