@@ -190,23 +190,20 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
 }
 
 // A busy server has refused a list. If the client didn't request it again, the player would have no heroes, for
-// example, until his next login.
+// example, until his next login. The first pause is 15 s, and each further one is a quarter longer, up to 3 minutes.
+// Otherwise, a server that 100,000 players come back to could be busy with refusals for ever.
 void ProtoController::PlanRefresh(TrackedRequest& refused) {
   ++refused.repetitions;  // so the player reads no error for something that he hasn't pressed
-  std::erase_if(plannedRefreshes, [&](const auto& planned) { return planned.refresh == refused.refresh; });
-  // 15 s, and then 30 s each time: the requests of a planned refresh begin with an age of 15 s.
-  const double pause = usualOverdueAfter + std::min(refused.ageSeconds, usualOverdueAfter);
-  plannedRefreshes.push_back({refused.refresh, refused.connectionNumber, pause});
+  if (plannedRefreshes.empty()) secondsToRefresh = refreshPause = std::clamp(refreshPause * 1.25, 15.0, 180.0);
+  std::erase(plannedRefreshes, refused.refresh);
+  plannedRefreshes.push_back(refused.refresh);
 }
 
 void ProtoController::CallPlannedRefreshes(double seconds) {
-  for (PlannedRefresh& planned : plannedRefreshes) planned.secondsLeft -= seconds;
-  const auto isDue = [](const PlannedRefresh& planned) { return planned.secondsLeft <= 0; };
-  for (const PlannedRefresh& due : ExtractIf(plannedRefreshes, isDue)) {
-    // Each login requests everything, also after a lost connection.
-    const bool isLoginNewer = !IsCurrentConnection(due.connectionNumber) || !CanSendRequests();
-    if (!isLoginNewer) CallRefresh(due.refresh, usualOverdueAfter);
-  }
+  secondsToRefresh -= seconds;
+  if (secondsToRefresh < -60) refreshPause = 0;  // the server has refused no list for a minute
+  if (secondsToRefresh > 0 || !CanSendRequests()) return;
+  for (const auto& refresh : std::exchange(plannedRefreshes, {})) CallRefresh(refresh, 0);
 }
 
 void ProtoController::HandleUnreadableReply(const Ref<TrackedRequest>& request) {
@@ -265,6 +262,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   }
   if (IsEnterGame(id) && errorCode == 0) {
     enteredConnection = request->connectionNumber;
+    plannedRefreshes.clear();  // the callback requests all lists
     const auto reports = std::exchange(unsentReports, {});
     if (Session::Uin == reportingPlayer) queued.insert(queued.begin(), reports.begin(), reports.end());
   }
@@ -300,6 +298,7 @@ void ProtoController::EndSession() {
   auto reports = ExtractIf(queued, SurvivesLoss);
   pending.clear();
   queued.clear();
+  plannedRefreshes.clear();
   if (reports.empty()) return;  // keeps those of the last log-out: the login window also ends sessions
   unsentReports = std::move(reports);
   reportingPlayer = Session::Uin;

@@ -109,7 +109,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // 30 to 120 s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
   static double ReplyTimeout() { return 2 * overdueAfter; }
   static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
-    pending.clear(), queued.clear(), unsentReports.clear(), plannedRefreshes.clear(), overdueAfter = usualOverdueAfter;
+    pending.clear(), queued.clear(), unsentReports.clear(), plannedRefreshes.clear();
+    overdueAfter = usualOverdueAfter, refreshPause = 0;
   }
   static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
 
@@ -204,13 +205,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   static inline std::vector<Ref<TrackedRequest>> queued;   // wait to be sent
   // What the player had done without a connection when he was logged out. It is dropped if another player logs in.
   static inline std::vector<Ref<TrackedRequest>> unsentReports;
-  static inline int64_t reportingPlayer = 0;  // his Session::Uin
-  struct PlannedRefresh {
-    ::Handler<> refresh;
-    int connectionNumber;  // on which the list was refused
-    double secondsLeft;
-  };
-  static inline std::vector<PlannedRefresh> plannedRefreshes;  // of owners whose lists a busy server has refused
+  static inline int64_t reportingPlayer = 0;                // his Session::Uin
+  static inline std::vector<::Handler<>> plannedRefreshes;  // of owners whose lists a busy server has refused
+  static inline double secondsToRefresh = 0;                // until they are called, all at once
+  static inline double refreshPause = 0;  // the last pause before that, in s; 0: the server isn't busy
   // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
   // requests with the same id.
   static inline std::set<E_MSG_ID> refreshIds;

@@ -179,8 +179,24 @@ TEST_F(RefusedLists, ComeWhenTheServerIsNoLongerBusy) {
   LogIn();
   for (int second = 0; second < 300; ++second) RefuseLists(), RunSeconds(1);
   EXPECT_TRUE(heroes.empty() && museum.empty());
-  RunSeconds(60);  // the next request is still refused, and the one after it comes 30 s later
+  RunSeconds(210);  // the next request is still refused, and the one after it comes 2 minutes later
   EXPECT_FALSE(heroes.empty() || museum.empty());
+}
+
+// With 100,000 players, the server would otherwise be busy with refusals alone.
+TEST_F(RefusedLists, AreRequestedLessAndLessOften) {
+  int requests = 0;
+  server.On(E_MSG_ID_QUERY_MUSEUM, [&](LobbyClient& client, const TMsgReqQueryMuseum&) {
+    ++requests;
+    client.Refuse(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  });
+  LogIn();
+  RunSeconds(60);
+  EXPECT_EQ(requests, 4);  // at the login, and after 15, 34 and 57 s
+  RunSeconds(1800);
+  requests = 0;
+  RunSeconds(1800);
+  EXPECT_EQ(requests, 10);  // every 3 minutes
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
