@@ -192,11 +192,10 @@ void ProtoController::CallRefresh(const ::Handler<>& refresh, double age) {
 // A busy server has refused a list. If the client didn't request it again, the player would have no heroes, for
 // example, until his next login. The first pause is 15 s, and each further one is a quarter longer, up to 3 minutes.
 // Otherwise, a server that 100,000 players come back to could be busy with refusals for ever.
-void ProtoController::PlanRefresh(TrackedRequest& refused) {
-  ++refused.repetitions;  // so the player reads no error for something that he hasn't pressed
+void ProtoController::PlanRefresh(const ::Handler<>& refresh) {
   if (plannedRefreshes.empty()) secondsToRefresh = refreshPause = std::clamp(refreshPause * 1.25, 15.0, 180.0);
-  std::erase(plannedRefreshes, refused.refresh);
-  plannedRefreshes.push_back(refused.refresh);
+  std::erase(plannedRefreshes, refresh);
+  plannedRefreshes.push_back(refresh);
 }
 
 void ProtoController::CallPlannedRefreshes(double seconds) {
@@ -249,7 +248,8 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
       request->ageSeconds = request->repeatedAtAge = firstEntryPause;
     return true;
   }
-  if (isServerBusy && request->isRefresh && !IsAccountRequest(id)) PlanRefresh(*request);
+  const bool isRefusedList = isServerBusy && request->isRefresh && !IsAccountRequest(id);
+  if (isRefusedList) PlanRefresh(request->refresh);
   AdaptToServer(id);
   // After an overdue request, nobody knows whether this is its late reply or the reply to a later request for the same
   // list. So the later ones become redundant: they take a reply if one comes, but nothing waits for it.
@@ -269,7 +269,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
   // After an entry into the game, the callback requests all lists. These requests go first: the queued ones could
   // change what the lists tell.
   isRefreshing = IsEnterGame(id);
-  End(request, reply);
+  End(request, isRefusedList ? nullptr : reply);  // null: the player reads no error, since he hasn't pressed anything
   isRefreshing = false;
   SendQueued();
   // The server has replied to everything, so the connection works. The next error counts as the first again.

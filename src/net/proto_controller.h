@@ -44,7 +44,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
   // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
   // after the player's next login. While the server is slow, the 15 s become up to 60 s. If a busy server refuses a
-  // request of Refresh(), that function is called again later, until the list comes.
+  // request of Refresh(), `onReply` gets a null reply, and Refresh() is called again later, until the list comes.
   //
   // The requests of IsGettingIn() are never overdue, and end with their reply or their connection. But after 120 s,
   // E_MSG_ID_RES_DOWNLOAD ends, and `onReply` of a login gets a null reply, and later perhaps the real one.
@@ -193,7 +193,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void SendOrQueue(Ref<TrackedRequest> request);
   enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
   static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
-  static void PlanRefresh(TrackedRequest& refused);
+  static void PlanRefresh(const ::Handler<>& refresh);
   static void CallPlannedRefreshes(double seconds);  // seconds: since the last call
   static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
   static void AdaptToServer(E_MSG_ID repliedId);

@@ -44,7 +44,8 @@ void Mail_Module::SendGetMailListReq() {
   request->iMailType = E_MAIL_TYPE_SYS_MAIL;
   request->iPageId = 1;
   request->iPageSize = 100;  // mails
-  ProtoController::SendRequest(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList);
+  ProtoController::SendRequest(E_MSG_ID_GET_MAIL_LIST, request, this, &Mail_Module::OnList,
+                               OnRefusal::CallbackHandlesError);
 }
 
 Routine Mail_Module::RefreshPeriodically() {
@@ -57,7 +58,7 @@ Routine Mail_Module::RefreshPeriodically() {
 }
 
 void Mail_Module::OnList(const TMsgReqGetMailList&, const Ref<TMsgResGetMailList>& reply) {
-  if (!reply) return;
+  if (!reply || reply->iRet != 0) return;  // shows no error: the client requests this list every 30 s by itself
   auto& data = GetModuleData();
   data.MailDatas = reply->vecMailList;
   // Some servers also list the mails that the player has deleted.

@@ -77,9 +77,9 @@ void WareHouse_Module::OnCreate() {
 }
 
 void WareHouse_Module::OnItemList(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
-  if (!reply) return;
   ModuleData& data = GetModuleData();
-  data.isStale = reply->iRet != 0;
+  data.isStale = !reply || reply->iRet != 0;
+  if (!reply) return;
   if (data.isStale) return ProtoErrorTip::ShowTips(reply->iRet);
   if (!reply->stItemList) reply->stItemList = Make<TItemListParam>();
   data.msgRspStoreQuery = reply;

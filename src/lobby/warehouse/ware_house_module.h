@@ -15,7 +15,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
     int StoreLevel = 1;                       // of the warehouse; each level has more room
     // StoreLevel may be too low: no list has come yet, or the reply to an upgrade was lost.
     bool mayHaveUpgraded = true;
-    bool isStale = false;  // the server has refused the last request for the list
+    bool isStale = false;  // the last request for the list was refused or lost
     int UsedCapacity = 0;  // how many items the warehouse holds
     const Records<TItemParam>& GetAllItem() const;
     int GetItemCount(int id) const;
@@ -29,7 +29,7 @@ class WareHouse_Module : public Module<WareHouse_Module> {
 
   void Refresh() { SendStoreQueryReq(); }
   void SendStoreQueryReq();
-  void RefreshIfStale();  // requests the list again if the last request was refused
+  void RefreshIfStale();  // requests the list again if the last one was refused or lost
   void SendStoreUpReq();  // buys the next level
 
   // --- nothing here calls these

@@ -183,6 +183,20 @@ TEST_F(RefusedLists, ComeWhenTheServerIsNoLongerBusy) {
   EXPECT_FALSE(heroes.empty() || museum.empty());
 }
 
+// The client requests these lists by itself, the mails every 30 s.
+TEST_F(RefusedLists, ShowNoErrorToThePlayer) {
+  LogIn();
+  RunSeconds(20);
+  const auto recorder = Make<Recorder>();
+  server.DisconnectAll();
+  for (int second = 0; second < 100; ++second) {
+    for (const E_MSG_ID id : {E_MSG_ID_STORE_QUERY, E_MSG_ID_GET_BAG_LIST, E_MSG_ID_GET_MAIL_LIST})
+      server.RefuseNext(id, E_SVR_RET_LOGIN_OVERLOAD);
+    RunSeconds(1);
+  }
+  EXPECT_EQ(CountBusyTips(), 0);
+}
+
 // With 100,000 players, the server would otherwise be busy with refusals alone.
 TEST_F(RefusedLists, AreRequestedLessAndLessOften) {
   int requests = 0;
