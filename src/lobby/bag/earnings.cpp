@@ -223,6 +223,15 @@ void Earnings_Module::Refresh() {
   }
   if (!NextToRequest()) return;
   ProtoController::RunExclusively([this] {
+    // A busy server has refused the list that would show whether a requested earning was credited. It will come later.
+    const auto isInDoubt = [](const auto& earning) {
+      return IsOfThisAccount(earning) && !earning->ownedBefore.empty() && NeedsStaleList(earning->items);
+    };
+    constexpr double pause = 15;  // s
+    if (std::ranges::any_of(earnings, isInDoubt)) {
+      CGameBoot::Instance()->Run(After(pause, [this] { Refresh(); }));
+      return;
+    }
     std::erase_if(earnings, [](const auto& earning) {
       return IsOfThisAccount(earning) && (IsCredited(*earning) || earning->attempts >= maxAttempts);
     });

@@ -101,6 +101,20 @@ TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
+// The server has credited the reward, but its reply is lost. Only the bag's list shows this.
+TEST_F(LostRewards, ARewardIsNotCreditedTwiceIfABusyServerRefusesTheBagsList) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  LoseReplyTo([&] {
+    TakeRunReward(items::bread, 1);
+    server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_LOGIN_OVERLOAD);
+  });
+  RunSeconds(overdueAndRepeated);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
+  TakeRunReward(items::bread, 1);
+  RunSeconds(1);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
+}
+
 // The bag was full for the first reward, so that one waits for the next login. The second one is requested while the
 // client still waits for parts of the first.
 TEST_F(LostRewards, TheNextRewardIsNotMistakenForAPartOfARefusedOne) {
