@@ -247,7 +247,7 @@ class ForgetfulRun : EngineRun {
 };
 
 void PlayRuns(const std::function<void(ForgetfulRun&)>& check) {
-  unsigned first = 1, last = 200;
+  unsigned first = 1, last = 2000;                 // some mistakes only show in one run of 200
   const char* const range = std::getenv("SEEDS");  // "1-5000", or a single one
   if (range && std::sscanf(range, "%u-%u", &first, &last) == 1) last = first;
   for (unsigned seed = first; seed <= last && !testing::Test::HasFailure(); ++seed) {
