@@ -150,39 +150,61 @@ TEST_F(HudTest, TheButtonToCombineWeaponsStaysWhenAFriendHasCombinedHis) {
   EXPECT_FALSE(button.IsActive());
 }
 
-TEST_F(HudTest, ABossBarShrinksAfterAHitAndOutlivesTheBossBriefly) {
-  BattleBossHP_Panel& bar = Node::Create("bar", &screen).Add<BattleBossHP_Panel>();
-  constexpr int boss = 150001;
-  constexpr bool show = true, hide = false;
-  constexpr const char *firstBar = "BossHP_FG", *secondBar = "BossHP_FGReduce1";  // the second one follows later
-  const Node& visibleParts = bar.GetNode().Child("child");
-  const auto width = [&](const char* name) { return visibleParts.Child(name).Require<Rectangle>().sizeDelta.x; };
-  RunFrame(0.02);
-  EXPECT_FALSE(visibleParts.IsActive());
-  bar.OnShowBossHP(show, boss);
-  bar.OnBossHPChange(50, 100);  // his life, and the highest one. A full bar is 100 units wide
-  EXPECT_EQ(width(firstBar), 50);
-  EXPECT_EQ(width(secondBar), 100);
-  const auto wait = [&](double seconds) {
+namespace {
+// The first bar shows the HP of the bosses at once, and the second one follows it.
+struct BossBars : HudTest {
+  BattleBossHP_Panel& panel = Node::Create("bars", &screen).Add<BattleBossHP_Panel>();
+  const Node& visibleParts = panel.GetNode().Child("child");
+  float WidthOf(const char* bar) { return visibleParts.Child(bar).Require<Rectangle>().sizeDelta.x; }
+  float FirstBar() { return WidthOf("BossHP_FG"); }  // a full one is 100 units wide
+  float SecondBar() { return WidthOf("BossHP_FGReduce1"); }
+  void Show() { panel.OnShowBossHP(true, 150001); }
+  void HideSoon() { panel.OnShowBossHP(false, 150001); }
+  void Wait(double seconds) {
     for (; seconds > 0; seconds -= 0.02) RunFrame(0.02);
-  };
-  wait(0.5);
-  EXPECT_NEAR(width(secondBar), 100 - 0.3 * 70, 2);  // since 0.2 s after the hit, it shrinks by 70 units a second
-  wait(0.5);
-  EXPECT_EQ(width(secondBar), 50);
-  bar.OnShowBossHP(show, boss);  // another boss joins the fight. The bar has the HP of both
-  bar.OnBossHPChange(150, 200);
-  wait(0.3);
-  EXPECT_EQ(width(secondBar), 75);  // nobody has lost anything
-  bar.OnBossHPChange(0, 200);
-  bar.OnShowBossHP(hide, boss);
-  wait(0.3);
-  bar.OnShowBossHP(show, boss);  // the next fight, before the second bar has reached the first one
-  wait(0.5);
-  EXPECT_EQ(width(secondBar), 100);
+  }
+};
+}  // namespace
 
-  bar.OnShowBossHP(hide, boss);
-  RunFrame(1.9);  // of the 2 s that it stays
+TEST_F(BossBars, TheSecondOneShrinksAfterAHit) {
+  Show();
+  panel.OnBossHPChange(50, 100);  // the HP, and their maximum
+  EXPECT_EQ(FirstBar(), 50);
+  EXPECT_EQ(SecondBar(), 100);
+  Wait(0.5);
+  EXPECT_NEAR(SecondBar(), 100 - 0.3 * 70, 2);  // since 0.2 s after the hit, it shrinks by 70 units a second
+  Wait(0.5);
+  EXPECT_EQ(SecondBar(), 50);
+}
+
+TEST_F(BossBars, ShowNoLossWhenAnotherBossJoinsTheFight) {
+  Show();
+  panel.OnBossHPChange(50, 100);
+  Wait(1);
+  Show();
+  panel.OnBossHPChange(150, 200);
+  Wait(0.3);
+  EXPECT_EQ(FirstBar(), 75);
+  EXPECT_EQ(SecondBar(), 75);
+}
+
+TEST_F(BossBars, AreFullWhenTheNextFightBeginsSoonAfterTheLastOne) {
+  Show();
+  panel.OnBossHPChange(0, 100);
+  HideSoon();
+  Wait(0.3);  // the second one hasn't reached the first one yet
+  Show();
+  Wait(0.5);
+  EXPECT_EQ(FirstBar(), 100);
+  EXPECT_EQ(SecondBar(), 100);
+}
+
+TEST_F(BossBars, OutliveTheBossForTwoSeconds) {
+  Wait(0.02);
+  EXPECT_FALSE(visibleParts.IsActive());
+  Show();
+  HideSoon();
+  RunFrame(1.9);
   EXPECT_TRUE(visibleParts.IsActive());
   RunFrame(0.2);
   EXPECT_FALSE(visibleParts.IsActive());
