@@ -89,15 +89,18 @@ TEST_F(ThemeHazards, SpikesStrikeOnceInEachTurnAndThenMove) {
 }
 
 TEST_F(ThemeHazards, SpikesComeOutInAllPartsOfTheRoom) {
-  std::set<std::pair<int, int>> parts;  // columns and rows of blocks with 3 x 3 cells
-  for (int attempt = 0; attempt < 40; ++attempt) {
+  std::map<std::pair<int, int>, int> spikesIn;  // by column and row of a block with 3 x 3 cells
+  constexpr int turns = 300;
+  for (int turn = 0; turn < turns; ++turn) {
     for (const auto& spike : Put(HazardTheme::EHill)) {
       const Vector2Int cell = hall->GetRoomXY(spike->Position());
-      parts.insert({cell.x / 3, cell.y / 3});
+      ++spikesIn[{cell.x / 3, cell.y / 3}];
     }
     RemoveHazards();
   }
-  EXPECT_THAT(parts, SizeIs(9));
+  EXPECT_THAT(spikesIn, SizeIs(9));
+  // There are 6 spikes for 9 blocks. So each block has one about every other turn, or more often.
+  for (const auto& [block, count] : spikesIn) EXPECT_GT(count, 0.45 * turns) << block.first << ' ' << block.second;
 }
 
 TEST_F(ThemeHazards, HazardsAreOffWhileNobodyIsNear) {
