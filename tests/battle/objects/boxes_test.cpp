@@ -172,6 +172,18 @@ TEST_F(Boxes, TheMonsterComesOutWhateverBreaksTheBox) {
   }
 }
 
+// A box disappears a moment after a blast, and then its monster comes out.
+TEST_F(Boxes, NoMonsterOfABoxComesIntoTheNextMap) {
+  const auto box = Put(cage);
+  Blast(Hero(), 4);
+  run.Step();
+  ASSERT_EQ(box->hitsLeft, 0);
+  constexpr bool isFirstMap = true;  // without the 0.7 s in which the heroes vanish
+  run.Map().GotoNextMap(isFirstMap);
+  run.Step(5);
+  for (const MonsterEntity* const monster : run.World().GetMonsters()) EXPECT_NE(monster->IDType, target);
+}
+
 TEST_F(Boxes, ABoxWithoutAMonsterLeavesTheRoomCleared) {
   const auto hall = ClearRoom(hallIndex);
   EXPECT_TRUE(BreakBox(*hall, emptyCage, inHall));
