@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "shell/events/windows.h"
 #include "support/level_run.h"
+#include "support/sample_game.h"
 #include "support/table_rows.h"
 
 using testing::Contains;
@@ -109,8 +110,8 @@ struct OffersOfARun : testing::Test {
   }};
   Player& hero = run.Hero();
   static std::vector<int> Draw() { return CHeroSkillRandom::Instance().GetSkill9(); }
-  std::size_t CountChoicesAfterNewLevel() {
-    CEntityData& data = *hero.DataEntity;
+  std::size_t CountChoicesAfterNewLevel(Player& player) {
+    CEntityData& data = *player.DataEntity;
     data.AddExp(CDTMgr::Instance().DT_Exp_Exp.GetItemByID(data.Level)->iExp);
     run.Step(1.1s);  // the choice comes after 1 s
     return run.Take<LMEvent_ShowChoose>().size();
@@ -122,7 +123,7 @@ TEST_F(OffersOfARun, AreMadeAnewAtEachNewLevel) {
   hero.AddPassiveSkill(knownSkill);
   EXPECT_THAT(Draw(), Not(Contains(nextSkill)));
   for (const int level : {2, 3, 4, 5}) {
-    EXPECT_EQ(CountChoicesAfterNewLevel(), 1u);
+    EXPECT_EQ(CountChoicesAfterNewLevel(hero), 1u);
     const auto offer = Draw();
     EXPECT_THAT(offer, Contains(nextSkill));
     EXPECT_EQ(std::ranges::count(offer, skillOfLevel4), level == 4 ? 1 : 0) << level;
@@ -139,16 +140,28 @@ TEST_F(OffersOfARun, HaveNoSkillThatTheHeroHasEverHad) {
   ErrorLog log;  // has an error for each offer of fewer than nine skills
   EXPECT_THAT(Draw(), ElementsAre(nextSkill));
   hero.AddPassiveSkill(nextSkill);
-  for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) hero.RemovePassiveSkill(skill);
-  CountChoicesAfterNewLevel();
+  for (const int skill : std::vector(hero.SkillAgent->GetSkillList())) {
+    if (skill != knownSkill) hero.RemovePassiveSkill(skill);  // nextSkill is only offered with it
+  }
+  CountChoicesAfterNewLevel(hero);
   EXPECT_THAT(Draw(), testing::IsEmpty());
+}
+
+TEST_F(OffersOfARun, DependOnThePlayersOwnHeroAndNotOnAFriend) {
+  run.Step();
+  hero.AddPassiveSkill(knownSkill);
+  const auto mate = run.World().CreateEntity<Player>(heroes::ranger, hero.Position(), Rotation::identity);
+  for (Player* const player : {&hero, mate.Get()}) {
+    CountChoicesAfterNewLevel(*player);
+    EXPECT_THAT(Draw(), Contains(nextSkill));
+  }
 }
 
 TEST_F(OffersOfARun, EndWithTheHero) {
   run.Step();
   const Ref<Player> keep(&hero);
   hero.RemoveFromWorld();  // as after his last death
-  EXPECT_EQ(CountChoicesAfterNewLevel(), 0u);
+  EXPECT_EQ(CountChoicesAfterNewLevel(hero), 0u);
   EXPECT_THAT(Draw(), testing::IsEmpty());
 }
 
