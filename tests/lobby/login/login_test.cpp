@@ -633,6 +633,7 @@ TEST_F(TwoZones, LetANewPlayerIntoTheNextOneIfTheNewestOneIsFull) {
 TEST_F(TwoZones, LetANewPlayerIntoTheNextOneIfTheDeviceHasStoredAFullOne) {
   LogOut();
   const std::string name = RegisterNewPlayer();
+  LoginAccounts::GetModule().newAccounts.clear();  // as at the next start of the client
   LoginAccounts::GetModule().StoreZone(name, 2);
   server.quirks.newestZone = 3;
   for (int refusals = 0; refusals < 2; ++refusals) {
@@ -662,11 +663,12 @@ TEST_F(TwoZones, AreStoredForEachAccountAlone) {
   EXPECT_EQ(Login_Module::ZoneId, 2);
 }
 
-// The server finds no zone at all for some minutes. That doesn't mean that this player's zone is gone.
+// For some minutes, the server finds no zone at all, or the player's zone is full. That doesn't mean that it is gone.
 TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneAfterAnOutage) {
   LogOut();
   listSeconds = never;
-  for (const int code : {E_SVR_RET_NO_ZONE_INFO, E_SVR_RET_NO_SERVER_GROUP, E_SVR_RET_NO_ZONE_INFO}) {
+  for (const int code : {E_SVR_RET_NO_ZONE_INFO, E_SVR_RET_NO_SERVER_GROUP, E_SVR_RET_NO_ZONE_INFO, E_SVR_RET_ZONE_FULL,
+                         E_SVR_RET_ZONE_FULL}) {
     server.RefuseNext(E_MSG_ID_ENTER_GAME, code);
     LogIn("player_1");
     EXPECT_FALSE(Login_Control::IsLogined);
