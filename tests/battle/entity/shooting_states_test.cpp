@@ -146,7 +146,11 @@ TEST(AttackStates, AWaitingArrowIsDroppedWhenTheHeroTakesAnotherWeapon) {
   Attacks archer(bow);
   archer.ShotFrames("ph....phh.");
   ASSERT_EQ(archer.run.Hero().WeaponComp->MainWeapon()->queuedShots, 1);
-  archer.run.Hero().WeaponComp->OnPickWeapon(pistol, {.createPos = archer.run.Hero().Position()});
+  CWeaponComp& weapons = *archer.run.Hero().WeaponComp;
+  weapons.OnPickWeapon(pistol);
+  EXPECT_THAT(archer.ShotFrames("............"), IsEmpty());
+  weapons.ChangeWeapon();
+  ASSERT_EQ(weapons.GetMainWeaponID(), bow);
   EXPECT_THAT(archer.ShotFrames("............"), IsEmpty());
 }
 
@@ -266,6 +270,14 @@ TEST(AttackStates, AHeroWhoStandsRecoversFromHisStrikeAndFlinchesAtAHit) {
   EXPECT_EQ(framesOfFlinch(), 4);
   sword.run.stick = {1, 0};
   EXPECT_EQ(framesOfFlinch(), 0);
+}
+
+TEST(AttackStates, AStrikeTakesLongerWithADebuffOfTheSpeedHoweverLargeItIs) {
+  Attacks sword(blade);
+  const int usual = sword.CountFramesIn("Skill", "p..............");
+  EXPECT_GT(usual, 0);
+  sword.run.Hero().DataEntity->ExcuteAttributes("AttackSpeed%", -1000 * percent);
+  EXPECT_GT(sword.CountFramesIn("Skill", "p.............."), usual);
 }
 
 // A weapon ends the effect of its swing. If the weapon goes first, it has to end the effect early.

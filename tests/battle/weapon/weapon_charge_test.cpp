@@ -61,6 +61,10 @@ TEST_F(WeaponChargeTest, EachBulletOfAVolleyHasTheChargeOfItsShot) {
   EXPECT_THAT(attacks(), ElementsAre(310, 310, 310));  // the bullet's own 10, and 100 for each step
   run.Step(600ms);
   EXPECT_THAT(attacks(), testing::AllOf(SizeIs(6), testing::Each(310)));
+  RemoveBullets();
+  Attack();  // without a charge
+  run.Step(200ms);
+  EXPECT_THAT(attacks(), ElementsAre(10, 10, 10));
 }
 
 TEST_F(WeaponChargeTest, AnAttackHasItsFullChargeHoweverThePlayerReleasesFire) {
