@@ -504,14 +504,20 @@ TEST_F(HeroTest, AKillCountsForTheAchievementOfTheWeaponInHisHand) {
 // themselves.
 TEST_F(HeroTest, AMonsterThatHasBurntInAnAreaCountsForTasksAndAchievementsOfAPlayerAlone) {
   constexpr int burning = 5011;
-  run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // only then, buffs hurt monsters
-  const auto monster = AddMonster(inFirstRoom);
-  monster->SetHPValue(1);
-  run.World().SendBuff(monster.Get(), burning);
-  ASSERT_TRUE(run.StepUntil([&] { return monster->IsDead(); }, 3s));
-  run.Step();
+  const auto burnMonster = [&] {
+    run.Map().GetCurRoomInstance()->SetRoomState(ERoomState::eFight);  // only then, buffs hurt monsters
+    const auto monster = AddMonster(inFirstRoom);
+    monster->SetHPValue(1);
+    run.World().SendBuff(monster.Get(), burning);
+    StepInTeam(FramesOf(3s));
+    EXPECT_TRUE(monster->IsDead());
+  };
+  burnMonster();
   EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(1));
   EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
+  AddTeammate();
+  burnMonster();  // perhaps in the fire of his friend
+  EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 0);
 }
 
 TEST_F(HeroTest, TheViewShowsTheRealPlaceForThreeSecondsAfterTheLevelHasMovedTheHero) {
