@@ -1066,7 +1066,7 @@ TEST_F(MadeBulletsTest, ExplodesAnAirBombWhereItComesDown) {
 }
 
 TEST_F(MadeBulletsTest, LeavesTheNineAreasOfAnAirBombAtLeastTwoMetresApart) {
-  for (int i = 0; i < 5; ++i) {  // the places are random
+  for (int i = 0; i < 20; ++i) {  // the places are random
     const auto bomb = FireAs<BombFromTheSky>(ringMember, Hero());
     bomb->BindFirePos(middle + TSVector::up * 30, middle, [] {});  // it is at its top already
     ASSERT_TRUE(run.StepUntil([&] { return bomb->IsRemoved(); }, 3s));
