@@ -35,8 +35,8 @@ iID     sName   iTypeID  iBoiType  iWeaponID  iSpeed  iAttack  iHP     iQuality 
   }
 
   Player& Hero() { return run.Hero(); }
-  Ref<MonsterEntity> AddTarget(TSVector offset) {  // from the middle
-    const auto monster = run.World().CreateEntity<MonsterEntity>(target, middle + offset, Rotation::identity);
+  Ref<MonsterEntity> AddTarget(TSVector offset, int id = target) {  // offset: from the middle
+    const auto monster = run.World().CreateEntity<MonsterEntity>(id, middle + offset, Rotation::identity);
     run.Step(3);  // it has appeared
     return monster;
   }

@@ -10,6 +10,7 @@
 #include "config/tables/goods.h"
 #include "shell/events/hud.h"
 #include "shell/events/windows.h"
+#include "support/sample_game.h"
 #include "support/weapon_rows.h"
 
 using testing::ElementsAre;
@@ -107,6 +108,7 @@ struct CombatTest : ArenaTest {
   Ref<MonsterEntity> enemy;
 
   CombatTest() : ArenaTest(bullets + buffs), enemy(AddTarget({0, 0, 3})) {}
+  Ref<MonsterEntity> AddBoss() { return AddTarget({0, 0, -3}, monsters::idol); }  // does nothing
   void PreventCrits() { ChangeAttribute(Hero(), "CritRate%", -200 * percent); }
   // In the record of a hit, damage is negative.
   CAttackData MakeHit(EAttackSource kind, int damage, Entity* source = nullptr) {
@@ -116,6 +118,11 @@ struct CombatTest : ArenaTest {
   int64_t DamageOf(const CAttackData& hit) { return -enemy->DataEntity->GetHurt(hit).attack_Real; }
   void SendHit(Entity& to, const CAttackData& hit) { to.ExeCmd(GameBattleActType::EBattle_Action_Hitted_Once, hit); }
   void GiveBuff(Entity& to, int buff, std::vector<FP> args = {}) { run.World().SendBuff(&to, nullptr, buff, args); }
+  float GiveBuffAndGetItsSeconds(Entity& to, int buffID) {
+    GiveBuff(to, buffID);
+    const CBuffEffect& buff = *to.GetBuffByID(buffID);
+    return (buff.EndTime() - buff.StartTime()).ToFloat();
+  }
 };
 
 TEST_F(CombatTest, OnlyTheVictimsAttributesCountForTrapsAndSkills) {
@@ -144,10 +151,32 @@ TEST_F(CombatTest, TheAttributesOfBothSidesCountForATouch) {
   EXPECT_EQ(DamageOf(touch), 100);
 }
 
+// The enemy is wild. The boss attacks from nearby, and the archer from afar.
+TEST_F(CombatTest, SomeBonusesOnlyCountAgainstOneKindOfEnemy) {
+  constexpr int archerID = 990002, fromAfar = 2;
+  AddToSampleGame(TableRow("Character_Char", {{"iID", archerID}, {"iHP", 9}, {"iAttackrangetype", fromAfar}}));
+  PreventCrits();
+  const auto archer = run.World().CreateEntity<MonsterEntity>(archerID, middle, Rotation::identity);
+  const auto boss = AddBoss();
+  const std::pair<const char*, Ref<MonsterEntity>> cases[] = {
+      {"HitToBoiWild", enemy}, {"HitToBoss", boss}, {"HitToNear", boss}, {"HitToFar", archer}};
+  for (const auto& [bonus, victim] : cases) {
+    ChangeAttribute(Hero(), bonus, 10);
+    for (const auto& each : {enemy, boss, archer}) {
+      const CAttackData hit = each->DataEntity->GetHurt(MakeHit(EAttackSource::eBody, 100, &Hero()));
+      EXPECT_EQ(-hit.attack_Real, each == victim ? 110 : 100) << bonus;
+    }
+    ChangeAttribute(Hero(), bonus, -10);
+  }
+}
+
 TEST_F(CombatTest, ResistanceToAKindOfAttackerDependsOnTheAttacker) {  // the enemy is small and wild
-  const auto damage = [&] {
-    return -Hero().DataEntity->GetHurt(MakeHit(EAttackSource::eBody, 100, enemy.Get())).attack_Real;
+  const auto damageBy = [&](MonsterEntity& attacker) {
+    return -Hero().DataEntity->GetHurt(MakeHit(EAttackSource::eBody, 100, &attacker)).attack_Real;
   };
+  const auto damage = [&] { return damageBy(*enemy); };
+  ChangeAttribute(Hero(), "HitFromBoss%", 50 * percent);
+  EXPECT_EQ(damageBy(*AddBoss()), 49);  // 50 % is a little more than 0.5
   for (const char* const other : {"HitFromQualityNormal", "HitFromBoiHuman", "HitFromBoiElement"})
     ChangeAttribute(Hero(), other, 10);
   EXPECT_EQ(damage(), 100);
@@ -234,6 +263,10 @@ TEST_F(ShotsTest, ABulletCanKillAWoundedEnemyAtOnce) {
   enemy->SetHPValue(enemy->HPMaxValue() / 3);
   Fire(shot)->TrigHurt(*enemy);
   EXPECT_TRUE(enemy->IsDead());
+  const auto boss = AddBoss();
+  boss->SetHPValue(boss->HPMaxValue() / 3);
+  Fire(shot)->TrigHurt(*boss);
+  EXPECT_FALSE(boss->IsDead());
 }
 
 // Poison also works against enemies who evade most shots.
@@ -289,6 +322,15 @@ TEST_F(CombatTest, DamageIsReflectedOnce) {
   SendHit(*enemy, MakeHit(EAttackSource::eBody, 10, &hero));
   EXPECT_EQ(LostHP(*enemy), 10);
   EXPECT_EQ(LostHP(hero), 7);
+}
+
+// At 10 %, a boss would die by ten of his own hits.
+TEST_F(CombatTest, ReflectedDamageCanBeAShareOfTheAttackersHpUnlessHeIsABoss) {
+  const auto boss = AddBoss();
+  ChangeAttribute(Hero(), "ReboundTarget%", 10 * percent);
+  for (const auto& attacker : {enemy, boss}) SendHit(Hero(), MakeHit(EAttackSource::eBody, 10, attacker.Get()));
+  EXPECT_EQ(LostHP(*enemy), 30000);
+  EXPECT_EQ(LostHP(*boss), 0);
 }
 
 TEST_F(CombatTest, ANegativeHealLeavesOneHp) {
@@ -681,13 +723,15 @@ TEST_F(CombatTest, FrostStunsAgainAtItsInterval) {
 
 TEST_F(CombatTest, ResistanceShortensOnlyNegativeBuffs) {
   ChangeAttribute(*enemy, "DebuffResist%", 25 * percent);
-  const auto secondsOf = [&](int buffID) {
-    GiveBuff(*enemy, buffID);
-    const CBuffEffect& buff = *enemy->GetBuffByID(buffID);
-    return (buff.EndTime() - buff.StartTime()).ToFloat();
-  };
-  EXPECT_NEAR(secondsOf(chill), 4 * 0.75, 1e-5);
-  EXPECT_EQ(secondsOf(killingSpree), 1);
+  EXPECT_NEAR(GiveBuffAndGetItsSeconds(*enemy, chill), 4 * 0.75, 1e-5);
+  EXPECT_EQ(GiveBuffAndGetItsSeconds(*enemy, killingSpree), 1);
+}
+
+TEST_F(CombatTest, IceLastsHalfAsLongOnABoss) {
+  const auto boss = AddBoss();
+  EXPECT_EQ(GiveBuffAndGetItsSeconds(*enemy, chill), 4);
+  EXPECT_EQ(GiveBuffAndGetItsSeconds(*boss, chill), 2);
+  EXPECT_EQ(GiveBuffAndGetItsSeconds(*boss, bleeding), 3.5);
 }
 
 // --- buffs with a script
