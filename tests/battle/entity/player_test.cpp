@@ -17,6 +17,7 @@
 #include "battle/level/room_instance.h"
 #include "battle/objects/fighting_trap.h"
 #include "battle/objects/pickups.h"
+#include "battle/skill/skill_agent.h"
 #include "battle/skill/skill_comp.h"
 #include "battle/skill/skill_offers.h"
 #include "battle/weapon/weapon_comp.h"
@@ -471,6 +472,28 @@ TEST_F(HeroTest, AKillIsReportedForAllGoalsOfRunningTasksThatWantKills) {
   EXPECT_EQ(CountAchievements(EN_ACHI_TYPE_KILL_NUM), 1);
 }
 
+// Each device computes all kills of the team. If each one reported them, a kill would count several times.
+TEST_F(HeroTest, InATeamOnlyTheCaptainsDeviceReportsKills) {
+  constexpr int64_t accountOfMate = 8;
+  const auto mate = AddTeammate();
+  mate->PlayerUinID = accountOfMate;
+  for (const int64_t captain : {LevelRun::uin, accountOfMate}) {
+    const auto member = Make<TOnePVPRoomMemInfo>();  // the first one of a team is its captain
+    member->lMemGid = captain;
+    const auto profile = Make<TMemberInfo>();
+    profile->uUin = captain;
+    run.ChangeContext([&](BattleContext& context) {
+      context.room = Make<TMsgResPVPEnterRoom>();
+      context.room->PVPRoomMemInfo = {member};
+      context.profiles = Make<TMsgResGetMemberInfoBatch>();
+      context.profiles->vecMemberInfo = {profile};
+    });
+    AddMonster(inFirstRoom)->BeHit({.src = mate->Body(), .num = 99, .bNeedFight = false});
+    StepInTeam();
+    EXPECT_THAT(run.Take<LMEvent_ReportKill>(), SizeIs(captain == LevelRun::uin ? 1 : 0));
+  }
+}
+
 TEST_F(HeroTest, KillsOfTheHerosHelperCountForTasksAndAchievementsButNotThoseOfATrap) {
   constexpr int squire = 160001, trap = 10900;
   const auto helper = run.Map().AddRoleToPos(squire, inFirstRoom, &run.Hero());
@@ -600,6 +623,28 @@ TEST_F(HeroTest, AStarAddsOnlyWhatItBringsItself) {
   EXPECT_EQ(run.Hero().HPMaxValue(), before + 50);  // the sample game has "HPMax + 50" for the third star
 }
 
+TEST_F(HeroTest, StarsBringSkillsAndABuff) {
+  constexpr int scholar = 1098, firstStar = 997, secondStar = 998;
+  constexpr int strong = 2001, quick = 2003, dash = 10021, rested = 5001;  // two talents, an active skill, a buff
+  AddToSampleGame(
+      TableRow("Character_Char", {{"iID", scholar},
+                                  {"iTypeID", 1},
+                                  {"iHP", 600},
+                                  {"iWeaponID", blade},
+                                  {"sStrengthen", Format("1;{0}|2;{1}", firstStar, secondStar)}}) +
+      TableRow(
+          "Character_Strengthen",
+          {{"iID", firstStar}, {"iExtraSkillID", strong}, {"iStrengthenBuff", rested}, {"iAwakenSkillID", quick}}) +
+      TableRow("Character_Strengthen", {{"iID", secondStar}, {"iAwakenSkillID", dash}}));
+  ChangeHero({.hero = scholar, .stars = 2});
+  run.Step();
+  const Player& hero = run.Hero();
+  EXPECT_TRUE(hero.SkillAgent->GetSkillByID(strong) && hero.SkillAgent->GetSkillByID(quick));
+  EXPECT_TRUE(hero.HasBuff(rested));
+  ASSERT_THAT(hero.SkillComp->SkillList, SizeIs(1));
+  EXPECT_EQ(hero.SkillComp->SkillList[0]->Cfg().Id, dash);
+}
+
 // --- stuns and deaths
 
 TEST_F(HeroTest, AStunnedHeroCannotAttack) {
@@ -678,10 +723,12 @@ TEST_F(HeroTest, AHeroWithoutATeamCanBeRevivedOnce) {
   EXPECT_THAT(run.Take<LMEvent_OnGameOver>(), IsEmpty());
 
   // --- he gets up, and can't be hurt for three seconds
+  hero->DataEntity->CurrentMP = 0;
   hero->ReviveInAlone();
   hero->ReviveInAlone();  // the player has pressed the button twice
   run.stick = {};
   EXPECT_EQ(hero->HPValue(), hero->HPMaxValue());
+  EXPECT_EQ(hero->DataEntity->CurrentMP, hero->DataEntity->MpMax);
   run.Step(2.95s);
   EXPECT_TRUE(hero->IsInvincible);
   run.Step();
