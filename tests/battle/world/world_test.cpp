@@ -451,6 +451,17 @@ TEST_F(GuestsForTasks, ATaskThatNamesNoPlaceIsReported) {
   EXPECT_THAT(errors.Take(), ElementsAre("hall is no whole number in the cell 1;hall"));
 }
 
+TEST_F(GuestsForTasks, ComeOnlyWhileTheirTaskIsRunning) {
+  const auto task = MakeTask("1;0");
+  run.ChangeContext([&](BattleContext& context) { context.tasks = {task}; });
+  for (const auto state : {E_TASK_STATE_FINISHED, E_TASK_STATE_PROGRESS}) {
+    task->bTaskState = uint8_t(state);
+    constexpr bool isTeam = false;
+    world.CreateDynamicNpc(isTeam);
+    EXPECT_EQ(GetNpc(people::tumeimei) != nullptr, state == E_TASK_STATE_PROGRESS);
+  }
+}
+
 TEST_F(GuestsForTasks, InATeamOnlyTheTasksOfItsCaptainCount) {
   const auto captain = Make<TOnePVPRoomMemInfo>();
   captain->lMemGid = ownAccount;
@@ -489,10 +500,10 @@ TEST_F(GuestsForTasks, WaitOnTheirMapAlsoIfOthersWaitOnLaterOnes) {
 
   EXPECT_TRUE(GetNpc(people::traveller));
   EXPECT_FALSE(GetNpc(people::musi));
-  std::vector<int> prisoners;
-  for (const PrisonerCage* const cage : world.GetEntities<PrisonerCage>(ObjectIds::cage))
-    prisoners.push_back(cage->NpcID);
-  EXPECT_THAT(prisoners, ElementsAre(people::pangda));
+  const auto cages = world.GetEntities<PrisonerCage>(ObjectIds::cage);
+  ASSERT_THAT(cages, SizeIs(1));
+  EXPECT_EQ(cages[0]->NpcID, people::pangda);
+  EXPECT_EQ(cages[0]->BattleInTask, tasks[2]);
 }
 
 // --- heroes walk into the town
