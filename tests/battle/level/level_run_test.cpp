@@ -13,6 +13,7 @@
 #include "battle/objects/pickups.h"
 #include "battle/objects/portal.h"
 #include "battle/objects/walls_and_doors.h"
+#include "battle/skill/pure_effect_entity.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/physics_objects.h"
 #include "battle/world/random_mgr.h"
@@ -22,6 +23,7 @@
 #include "shell/app/layers.h"
 #include "shell/events/battle.h"
 #include "shell/events/effects.h"
+#include "shell/events/hud.h"
 #include "shell/events/rooms.h"
 #include "shell/events/views.h"
 #include "shell/events/windows.h"
@@ -42,6 +44,7 @@ enum { Start, Hall, Lair };             // its rooms, by their index
 constexpr TSVector inLair{5, 0, -25};
 constexpr Duration heroAppears = 3.9s;  // the hero can move 3.3 s after the start of a run
 constexpr Duration mapChanges = 750ms;  // the heroes vanish for 0.7 s, and then the next map is there
+constexpr int doorSound = 20030;
 
 std::vector<ERoomState> TakeRoomStates(LevelRun& run) {
   std::vector<ERoomState> states;
@@ -132,7 +135,6 @@ void MapPlay::HeroStandsUntilHeHasAppeared() {
 }
 
 void MapPlay::DoorsOfTheHallCloseBehindHim() {
-  constexpr int doorSound = 20030;
   run.Step(1.5s);
   EXPECT_EQ(map.CurRoomIndex, Start);
   TakeSounds(run), TakeRoomStates(run);
@@ -165,6 +167,7 @@ void MapPlay::DoorsOpenAfterTheSecondWave() {  // the first one has one monster,
   for (const auto& monster : hall->GetCurRoomMonsters()) run.Kill(*monster);
   ASSERT_TRUE(run.StepUntil([&] { return hall->RoomState() == ERoomState::ePassed; }));
   run.Step(6.6s);  // until their gold has flown to the hero
+  EXPECT_THAT(TakeSounds(run), Contains(doorSound));
   EXPECT_GT(run.Hero().BattleData().GetGold(), gold);
   EXPECT_FALSE(lair->Hidden);
   EXPECT_NE(lair->GetBossEntity()->Body()->Layer(), CLayerMgr::Hide);
@@ -181,9 +184,13 @@ void MapPlay::BossIsShownForFiveSeconds() {
   EXPECT_TRUE(run.World().PauseAction());
   run.Step(4.85s);
   EXPECT_TRUE(run.World().PauseAction());
+  run.Take<LMEvent_ShowBossHP>();
   run.stick = {};
   run.Step();
   EXPECT_FALSE(run.World().PauseAction());
+  const auto bar = run.Take<LMEvent_ShowBossHP>();
+  ASSERT_THAT(bar, SizeIs(1));
+  EXPECT_EQ(std::pair(bar[0].SetShow, bar[0].EntityID), std::pair(true, idol));
 }
 
 void MapPlay::PortalOpensThreeSecondsAfterHisDeath() {
@@ -350,6 +357,46 @@ TEST(LevelRun, TheTutorialGuidesANewPlayerThroughItsMap) {
   EXPECT_THAT(takeSteps(), ElementsAre(std::pair(EGuide_Finish, 3)));
   EXPECT_NE(run.Map().MapName, tutorialMap);
   EXPECT_EQ(run.Map().CurMapIndex, 2);
+}
+
+// --- waves and themes
+
+TEST(LevelRun, AWarningShowsForASecondWhereAMonsterAppears) {
+  LevelRun run;
+  run.EnterHall();
+  const CRoomInstance& hall = *run.Map().GetCurRoomInstance();
+  const auto hasWarning = [&](const Ref<MonsterEntity>& monster) {
+    const auto effects = run.World().GetEntities<PureEffectEntity>();
+    return std::ranges::any_of(
+        effects, [&](const auto* each) { return each->IsActive && each->Position() == monster->Position(); });
+  };
+  run.Kill(*hall.GetCurRoomMonsters()[0]);
+  ASSERT_TRUE(run.StepUntil([&] { return hall.GetCurRoomMonsterCount() == 2; }));  // the second wave
+  const auto monsters = hall.GetCurRoomMonsters();
+  EXPECT_TRUE(std::ranges::all_of(monsters, hasWarning));
+  run.Step(1.1s);
+  EXPECT_TRUE(std::ranges::none_of(monsters, hasWarning));
+}
+
+// A map has the ids of theme 1.
+TEST(LevelRun, EachThemeHasItsOwnBoxesAndTrees) {
+  LevelRun run([] {
+    std::string text = LevelRun::drawing;
+    text.insert(text.find("grid"), "b 13012\nt 10303\n");  // a box and a tree
+    text.replace(text.find("#...f...#"), 9, "#.b...t.#");
+    Assets::AddFile(LevelRun::mapB, WriteLevelMap(text));
+  });
+  const struct {
+    int theme, box, tree;
+  } cases[] = {{1, 13012, 10303}, {2, 13022, 10352}, {13, 13132, 10363}, {14, 13142, 10303}};
+  for (const auto& [theme, box, tree] : cases) {
+    run.Map().CurMapIndex = 1;
+    run.Map().ThemeID = theme;
+    GotoNextMapAtOnce(run.Map());  // the second map of a stage keeps its theme
+    std::vector<int> ids;
+    for (const auto& object : run.Map().GetRoomInsts()[Start]->entities) ids.push_back(object->IDType);
+    EXPECT_THAT(ids, testing::IsSupersetOf({box, tree})) << theme;
+  }
 }
 
 // --- what can go wrong with a map
