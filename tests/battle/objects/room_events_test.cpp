@@ -217,6 +217,13 @@ TEST_F(RoomEvents, TheItemOnTheLeftmostBoothIsAlsoSoldForAnAd) {
   }
 }
 
+TEST_F(RoomEvents, InATeamNothingIsSoldForAnAd) {
+  run.InTeam([&] { run.World().CreateEntityByTypeID(saleBooths, ETypeEntity::Goods, middle, Rotation::identity); });
+  const auto goods = WaitForDrops();
+  EXPECT_THAT(goods, SizeIs(3));
+  for (const auto& item : goods) EXPECT_FALSE(item->CanLookAd);
+}
+
 // An entry of the table is players;booths;weight. For a party without an entry, all count. Here, the first one then has
 // the whole chance.
 TEST_F(RoomEvents, ThePartyDecidesHowManyBoothsThereAre) {
@@ -310,7 +317,14 @@ TEST_F(RoomEvents, EachPlayerSeesTheTipsUntilHisHeroLeaves) {
 
 // --- the gong: a hero who accepts its challenge is shut in with monsters
 
+// The game has a single challenge. Its own reward is gold, which monsters also drop.
+static void SetRewardOfChallenge(const char* goods) {
+  const auto row = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
+  const_cast<TEvent_Custom_Task&>(*row).sVictoryRewards = goods;
+}
+
 TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
+  SetRewardOfChallenge("2;30103;1;10000");  // a pumpkin soup, for certain
   const auto areDoorsClosed = [&] {
     return std::ranges::all_of(Room().doorList, [](const auto& door) { return door->DoorState == EDoorState::eClose; });
   };
@@ -330,12 +344,11 @@ TEST_F(RoomEvents, AChallengeShutsTheHeroInUntilItIsWon) {
   EXPECT_FALSE(areDoorsClosed());
   run.Step(2);
   EXPECT_TRUE(challenge->IsDisposed());
+  EXPECT_THAT(WaitForDroppedIDs(), testing::Contains(items::pumpkinSoup));
 }
 
 TEST_F(RoomEvents, AHeroCanAcceptAChallengeWithoutAReward) {
-  // The game has a single challenge, which always has a reward.
-  const auto row = CDTMgr::Instance().DT_Event_Custom_Task.RandomItem();
-  const_cast<TEvent_Custom_Task&>(*row).sVictoryRewards = {};
+  SetRewardOfChallenge("");
   Room().SetRoomState(ERoomState::ePassed);
   ErrorLog log;
   const auto challenge = Put<MonsterChallenge>(gong);
@@ -434,6 +447,19 @@ TEST_F(Guests, ASellerSellsAsLongAsTheHeroHasThePrice) {
   Accept();
   EXPECT_THAT(TakePressReplies(), ElementsAre(NotEnoughGold));
   EXPECT_EQ(Gold(), price - 1);
+}
+
+TEST_F(Guests, APriceDependsOnTheMap) {
+  const std::pair<int, int> cases[] = {{1, 10}, {2, 20}};  // the row of this seller has "1;10|2;20|3;20"
+  for (const auto& [map, price] : cases) {
+    run.Map().CurMapIndex = map;
+    const auto guest = Put<Townsperson>(seller);
+    Befriend(*guest);
+    Hero().BattleData().AddGold(price);
+    Accept();
+    EXPECT_EQ(Gold(), 0);
+    guest->DisposeAll();
+  }
 }
 
 TEST_F(Guests, ATraderExchangesAWeaponButNotALentOne) {
