@@ -86,6 +86,50 @@ TEST_F(GunVolleysTest, EachOtherGunOfTheGameFiresOneBulletMoreWithTheBonusBullet
   }
 }
 
+TEST_F(GunVolleysTest, SomeGunsRepeatEachShotWithTheBonusBulletQuickShoot) {
+  ChangeAttribute(Hero(), "BulletQuickShoot", 2);
+  for (const auto& [canRepeat, bullets] : {std::pair(0, 1), {1, 3}}) {
+    Pick(AddGun({{"iEnableContinue", canRepeat}}));
+    Attack();
+    run.Step(300ms);  // 0.1 s between two shots
+    EXPECT_THAT(Headings(), SizeIs(bullets));
+    RemoveBullets();
+  }
+}
+
+TEST_F(GunVolleysTest, AShotCanPushTheHeroBackOrForward) {
+  TurnHero(90);
+  for (const int push : {-50, 30}) {  // cm
+    Hero().SetPosition(middle);
+    Pick(AddGun({{"iFireOffset", push}}));
+    Attack();
+    EXPECT_NEAR((Hero().Position() - middle).x.ToFloat(), push / 100.0, 0.01);
+  }
+}
+
+TEST_F(GunVolleysTest, BulletsOfSomeGunsFlyToTheHerosTarget) {
+  constexpr int arrow = 9900003;
+  AddToSampleGame(BulletRow(arrow, {{"iBallistic", BulletMover::eRaycast}}));
+  const auto enemy = AddTarget({3, 0, 0});  // the hero looks along +z
+  Hero().SetAttackTarget(enemy.Get());
+  for (const int follows : {0, 1}) {
+    Pick(AddGun({{"sBulletID", arrow}, {"iTraceTarget", follows}}));
+    Attack();
+    run.Step(600ms);
+    EXPECT_EQ(LostHP(*enemy) > 0, follows);
+  }
+}
+
+TEST_F(GunVolleysTest, AGunHasItsOwnChanceOfCriticalHits) {
+  const auto chanceOf = [&](int gun) {
+    Pick(gun);
+    RemoveBullets();
+    Attack();
+    return Bullets().at(0)->DataMgr().RunningAtkData->CritRate.ToFloat();
+  };
+  EXPECT_NEAR(chanceOf(AddGun({{"iCrit", 2500}})) - chanceOf(AddGun()), 0.25, 0.001);
+}
+
 // iCostType 2: each bullet costs energy.
 TEST_F(GunVolleysTest, AnAttributeCanTakeAllBulletsButTheLastOneAndItsPrice) {
   ChangeAttribute(Hero(), "BulletForSide", -2);

@@ -154,6 +154,15 @@ TEST_F(HeroAttacksTest, AHeldTriggerShootsAsOftenAsTheGunCan) {
   EXPECT_LE(shots, 10);
 }
 
+TEST_F(HeroAttacksTest, SomeGunsNeedANewPressForEachShot) {
+  Pick(AddGun({{"iAllowLongPress", 0}}));
+  for (int press = 0; press < 2; ++press) {
+    HoldTrigger(2s);
+    EXPECT_THAT(Bullets(), SizeIs(1));
+    RemoveBullets();
+  }
+}
+
 TEST_F(HeroAttacksTest, AHeroStrikesAnEnemyWhoIsTooNearToShootAt) {
   const auto enemy = AddTarget({0, 0, 0.8_fp});
   Pick(AddGun());

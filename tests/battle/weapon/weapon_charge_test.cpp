@@ -5,6 +5,7 @@
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/armed_hero.h"
 #include "shell/events/hud.h"
+#include "shell/events/views.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -40,6 +41,27 @@ TEST_F(WeaponChargeTest, ALongerChargeMakesTheShotStronger) {
   EXPECT_EQ(charged->GetAttack(), uncharged->GetAttack() + 3 * 10);
   EXPECT_NEAR((charged->CritRate - uncharged->CritRate).ToFloat(), 0.6, 0.001);
   EXPECT_NEAR((charged->CritFac - uncharged->CritFac).ToFloat(), 0.6, 0.001);
+}
+
+TEST_F(WeaponChargeTest, AChargeCanMakeTheBulletLarger) {
+  Pick(AddChargingGun(3, {{"iCumulate", 1}, {"iScaleCumulateInit", 800}, {"iScaleByCumulate", 1000}}));  // thousandths
+  const auto sizeAfterCharge = [&](Duration time) {
+    run.Take<LMEvent_ViewSetScale>();
+    HoldTrigger(time);
+    run.Step(600ms);  // the trigger is released: the shot leaves
+    return run.Take<LMEvent_ViewSetScale>().at(0).Scale.ToFloat();
+  };
+  EXPECT_NEAR(sizeAfterCharge(750ms), 0.8 + 0.5, 0.1);  // half of a charge. The hero needs a moment to begin
+  EXPECT_NEAR(sizeAfterCharge(2s), 0.8 + 1, 0.001);
+}
+
+TEST_F(WeaponChargeTest, AGunCanNeedALeastChargeForItsShot) {
+  Pick(AddChargingGun(3, {{"iCumulate", 1}, {"iCumulateAttackMinTime", 600}}));  // ms
+  for (const auto& [time, shots] : {std::pair(400ms, 0), {800ms, 1}}) {
+    HoldTrigger(time);
+    run.Step(600ms);
+    EXPECT_THAT(Bullets(), SizeIs(shots)) << time.count();
+  }
 }
 
 // The bullets leave one after another. The player begins the next charge before the last one leaves.
