@@ -42,6 +42,7 @@ constexpr int plain = plainBullet;
 constexpr int slow = 9900002;     // 1 m a second, for 0.3 s
 constexpr int fast = 9900021;     // 40 m a second, through targets
 constexpr int still = 9900017;    // stays where it is made, doesn't end at targets, and reaches 3 m
+constexpr int guarded = 9900023;  // nothing ends it in its first 0.3 s
 constexpr int delayed = 9900003;  // stays for 0.5 s where it has hit
 constexpr int wallPassing = 9900019;
 constexpr int stray = 9900022;    // 200 m a second, through walls, as far as it likes
@@ -52,6 +53,7 @@ constexpr int hunting = 9900011;  // 5 m a second, to an enemy, around the obsta
 constexpr int ray = 9900004;         // 60 m a second, which are 4 in a frame
 constexpr int slowRay = 9900016;     // 4 m a second
 constexpr int rayThrough = 9900005;  // like "ray", but through targets
+constexpr int guardedRay = 9900024;  // 10 m a second; touches nothing in its first 0.3 s
 constexpr int bouncing = 9900006;    // like "ray", but can bounce off walls
 constexpr int homing = 9900009;      // 5 m a second; turns to its target after 0.3 s
 // These ids have classes of their own.
@@ -93,6 +95,7 @@ std::string Rows() {
   return SmallBulletRow(plain, {showsEnd}) + SmallBulletRow(slow, {{"sSpeed", 1}, {"iAliveTime", 300}, showsEnd}) +
          SmallBulletRow(fast, {{"sSpeed", 40}, {"sDistance", 40}, passesTargets}) +
          BulletRow(still, {standsStill, {"SAoeRange", 3}, passesTargets}) +
+         SmallBulletRow(guarded, {{"iCreateProtectTime", 300}}) +
          SmallBulletRow(delayed, {{"iDeadDelay", 500}, showsEnd}) +
          BulletRow(wallPassing, {{"sDistance", 40}, passesWalls}) +
          BulletRow(stray, {{"sSpeed", 200}, {"sDistance", -1}, passesWalls}) +
@@ -103,6 +106,7 @@ std::string Rows() {
          BulletRow(ray, {flies(BulletMover::eRaycast), {"sSpeed", 60}, showsEnd}) +
          BulletRow(slowRay, {flies(BulletMover::eRaycast), {"sSpeed", 4}}) +
          BulletRow(rayThrough, {flies(BulletMover::eRaycast), {"sSpeed", 60}, passesTargets, showsEnd}) +
+         BulletRow(guardedRay, {flies(BulletMover::eRaycast), {"iCreateProtectTime", 300}}) +
          BulletRow(bouncing,
                    {flies(BulletMover::eRaycast), {"sSpeed", 60}, {"sDistance", 200}, {"iReboundWall", 1}, showsEnd}) +
          BulletRow(homing, {flies(BulletMover::eRaycast), {"sSpeed", 5}, {"iFaceTargetDelay", 300}}) +
@@ -241,6 +245,29 @@ TEST_F(BulletsTest, StaysWhereItHasHitIfItsRowHasADelay) {
   run.Step();  // 0.5 s are eight frames, and the first was that of the hit
   EXPECT_TRUE(bullet->IsRemoved());
   EXPECT_EQ(bullet->Position(), place);
+}
+
+TEST_F(BulletsTest, DoesNotEndAtATargetInItsProtectTime) {
+  AddTarget({0, 0, -1.5_fp});
+  const auto far = AddTarget({0, 0, 2.5_fp});
+  for (const int id : {guarded, guardedRay}) {
+    Heal(*far);
+    Fire(id)->SetPosition(middle - TSVector::forward * 3);  // reaches the targets after 0.1 s and after 0.5 s
+    run.Step(600ms);
+    EXPECT_GT(LostHP(*far), 0) << id;
+  }
+}
+
+TEST_F(BulletsTest, GivesTheDebuffsOfItsShooterByTouchAndByRays) {
+  constexpr int slowed = 5004;
+  Hero().AddDebuff(slowed);  // for those whom his bullets hit
+  for (const int id : {plain, ray}) {
+    const auto enemy = AddTarget({0, 0, 3});
+    Fire(id);
+    run.Step(600ms);
+    EXPECT_TRUE(enemy->HasBuff(slowed)) << id;
+    enemy->DisposeAll();
+  }
 }
 
 TEST_F(BulletsTest, HitsTheNearestTargetFirstWithARay) {
@@ -480,6 +507,24 @@ TEST_F(BulletsTest, HidesTheSegmentsThatALaserDoesNotNeed) {
   EXPECT_EQ(countVisible(), all);
 }
 
+TEST_F(BulletsTest, ReflectsALaserAtOneMoreWallWithEachOfTwoBonuses) {
+  Hero().transform->SetRotation(Rotation::Euler(0, 20, 0));  // the beam turns with him
+  const auto countSegments = [&] {
+    const auto beam = Fire(laser);
+    beam->DistanceRange = 99;
+    run.Step(2);
+    const std::size_t count = dynamic_cast<LaserBeam&>(*beam).GetSubBullets().size();
+    beam->RemoveFromWorld();
+    run.Step(3);
+    return count;
+  };
+  EXPECT_EQ(countSegments(), 2u);  // the second wall ends it
+  ChangeAttribute(Hero(), "ReboundWall", 1);
+  EXPECT_EQ(countSegments(), 3u);
+  ChangeAttribute(Hero(), "LaserAttackAddReboundWall", 1);
+  EXPECT_EQ(countSegments(), 4u);
+}
+
 TEST_F(BulletsTest, KeepsALaserWhenItsHeroRunsFartherThanItsRange) {
   const auto beam = Fire(laser);
   beam->DistanceRange = 1;
@@ -532,6 +577,20 @@ TEST_F(BulletsTest, SparesTheHitTargetInAnExplosion) {
   EXPECT_EQ(LostHP(*hit), oneHit);
   EXPECT_GT(LostHP(*beside), 0);
   EXPECT_EQ(LostHP(*away), 0);
+}
+
+TEST_F(BulletsTest, HurtsMoreByExplosionsWithTheBonusBlastAttackAdd) {
+  PreventCrits();
+  const auto enemy = AddTarget({2, 0, 0});
+  const auto damage = [&] {
+    Heal(*enemy);
+    Fire(rangeBomb)->DisposeAll();  // explodes
+    return LostHP(*enemy);
+  };
+  const int64_t usual = damage();
+  EXPECT_GT(usual, 0);
+  ChangeAttribute(Hero(), "BlastAttackAdd", 30);
+  EXPECT_EQ(damage(), usual + 30);
 }
 
 TEST_F(BulletsTest, ScalesExplosionsByTheBonusesOfAStaff) {

@@ -227,9 +227,10 @@ TEST_F(WeaponBulletsTest, HurtsATargetOnItsWayOutAndBackToItsOwner) {
 TEST_F(WeaponBulletsTest, ReturnsAThrownWeaponToItsThrower) {
   const auto enemy = AddTarget({0, 0, 3});
   for (const int id : {thrownBomb, boomerang, thrownWeapon}) {
-    Hero().WeaponHolded = enemy->WeaponHolded = false;
+    enemy->WeaponHolded = false;
     const auto bullet = Fire(id);
     run.Step();
+    EXPECT_FALSE(Hero().WeaponHolded) << id;
     bullet->EntityOwn = enemy;  // as if the enemy had thrown it back
     bullet->DisposeAll();
     EXPECT_TRUE(Hero().WeaponHolded) << id;
