@@ -150,6 +150,14 @@ TEST_F(LureTest, AHiddenMonsterIsNotLured) {  // a boss has called it, and it ha
   EXPECT_TRUE(IsDummyLured());
 }
 
+TEST_F(LureTest, ABossIsNotLured) {
+  Dummy().SetPosition(inRange);
+  Dummy().TypeEntity = ETypeEntity::Boss;
+  EXPECT_FALSE(IsDummyLured());
+  Dummy().TypeEntity = ETypeEntity::Monster;
+  EXPECT_TRUE(IsDummyLured());
+}
+
 TEST_F(SkillPartsTest, MovesAHitWithTheHeroAndHurtsTheFirstEnemyThatItTouches) {
   const auto hit = Create(Hit{.duration = 500, .effectID = smallBlast});
   const auto touchedFirst = AddDummy({2, 0, -14}), touchedLater = AddDummy({7, 0, -14});

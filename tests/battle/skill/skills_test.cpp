@@ -141,6 +141,15 @@ TEST_F(SkillsTest, TheButtonStartsTheSkillAgainOnlyAfterItsCooldown) {
   EXPECT_TRUE(startsByPress());
 }
 
+TEST_F(SkillsTest, AnAttributeShortensTheCooldown) {
+  run.Hero().DataEntity->attribute->Excute("ActiveSkillCD_Minus%", 25 * percent);
+  run.Step(1, SkillBtns::ActiveSkill);
+  run.Step(5.8s);
+  EXPECT_TRUE(run.Hero().SkillComp->IsSkillInCD());
+  run.Step(300ms);  // 6.1 s after its start. 75 % of 8 s are 6 s
+  EXPECT_FALSE(run.Hero().SkillComp->IsSkillInCD());
+}
+
 TEST_F(SkillsTest, AnInvisibleHeroIsSeenAgainOnlyIfThePressStartsHisSkill) {
   const auto isInvisibleAfterPress = [&] {
     run.Hero().SetInvisible();

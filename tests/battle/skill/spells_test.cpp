@@ -39,6 +39,7 @@ constexpr int chargedShield = 2116;   // each full charge opens a shield, which 
 constexpr int healingKills = 2117;    // below 30 % of the HP, a kill heals 50 HP
 constexpr int fasterCooldown = 2118;  // a kill shortens the cooldown of the active skill by 0.5 s
 constexpr int invisibleAtTimes = 2120;
+constexpr int slowsMonstersBullets = 2121;
 
 constexpr int slowed = 5004, fierce = 5007;          // buffs
 constexpr int bomb = 1010801, critBullet = 2000355;  // bullets
@@ -319,6 +320,16 @@ TEST_F(BombSpell, BombsHaveTheSpeedOfTheirSpellAndHurtByPercent) {
   EXPECT_TRUE(target->HasBuff(slowed));
 }
 
+// Otherwise, 20 bombs would kill any boss.
+TEST_F(BombSpell, ABossLosesAShareOfTheHerosHpAndNotOfItsOwn) {
+  AddTarget({3, 0, 0});
+  const auto boss = AddTarget({3, 0, 1.5_fp});  // beside the monster that the bomb hits
+  boss->TypeEntity = ETypeEntity::Boss;
+  Learn(throwsBombs);
+  ASSERT_TRUE(run.StepUntil([&] { return LostHP(*boss) > 0; }, throwInterval + 1s));
+  EXPECT_NEAR(double(LostHP(*boss)), double(Hero().HPMaxValue()) / 20, 1);  // 5 %, rounded up
+}
+
 TEST_F(BombSpell, ABombPassesARockBesideItsWay) {
   constexpr int rock = 10200;
   const auto target = AddTarget({3, 0, 0});
@@ -394,6 +405,21 @@ TEST_F(SpellsTest, TheHeroHasABuffWhileHisHPAreBelow30Percent) {
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 0u);
   Learn(fierceWhenHurt);  // while his HP are low already
   EXPECT_EQ(countBuffsAfterHitOrHealing(10), 1u);
+}
+
+TEST_F(SpellsTest, ATalentSlowsTheBulletsOfMonsters) {
+  constexpr int bullet = 80001001;
+  const auto monster = AddTarget({0, 0, 3});
+  const auto speedOfBulletFrom = [&](Entity& shooter) {
+    const auto fired = run.World().BulletCreater().GenerateBullet(
+        {.EntSelf = &shooter, .BulletID = bullet, .pos = middle, .faceTarget = false});
+    run.Step();
+    return fired->MoveSpd;
+  };
+  const FP usual = speedOfBulletFrom(*monster);
+  Learn(slowsMonstersBullets);
+  EXPECT_EQ(speedOfBulletFrom(*monster), usual - 1);  // m a second
+  EXPECT_EQ(speedOfBulletFrom(Hero()), usual);
 }
 
 TEST_F(SpellsTest, AFullChargeOpensAShieldAgainstBullets) {
