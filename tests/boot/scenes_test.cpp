@@ -126,6 +126,19 @@ TEST_P(SceneTest, QuestionsPauseARunAloneAndNoBattleOfATeam) {
   EXPECT_FALSE(IsBattlePaused());
 }
 
+TEST_P(SceneTest, RanksThePlayersByTheirDamageOnlyInATeam) {
+  constexpr const char* rankingButton = "伤害排行";
+  EnterBattle();
+  WaitUntilLoadingCloses();
+  EXPECT_FALSE(IsOpen(PanelType::WindowID_DPS));
+  EXPECT_THAT(hand.ReadScreen(), Not(Contains(rankingButton)));
+  CallTeamToBattle();
+  EnterBattle();
+  WaitUntilLoadingCloses();
+  EXPECT_TRUE(IsOpen(PanelType::WindowID_DPS));
+  EXPECT_THAT(hand.ReadScreen(), Contains(rankingButton));
+}
+
 TEST_P(SceneTest, DropsEventsOfTheSceneThatEnds) {
   bool isHandled = false;
   EnterBattle();

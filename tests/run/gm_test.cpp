@@ -9,6 +9,8 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/level/map_mgr.h"
+#include "battle/skill/skill_agent.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/game_mgr.h"
@@ -41,7 +43,8 @@ constexpr const char *addNewHero = "客户端模拟新增角色", *zoomCamera = 
                      *activateAchievement = "GM激活成就", *addGold = "战斗内增加金币", *protectHeroes = "英雄免伤",
                      *goToLevel = "跳到x关，组队不可用", *killSelf = "自杀", *sendToServer = "发送服务器指令",
                      *changeServerTime = "修改服务器时间(秒)", *addItem = "增加物品",
-                     *queryActivity = "查询活动(输入活动ID)";
+                     *queryActivity = "查询活动(输入活动ID)", *pickWeapon = "拾取武器", *addSkill = "增加技能",
+                     *changeAttribute = "增加属性";
 constexpr const char* sendButton = "发送";
 
 // The first base of GmTest, because the client reads the mode when it starts.
@@ -123,6 +126,18 @@ TEST_F(GmTest, AddsGoldInABattleWithoutATeam) {
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
   SendCommand(addGold, "many");  // no number: nothing happens
   EXPECT_EQ(Hero().BattleData().GetGold(), gold + 70);
+}
+
+TEST_F(GmTest, GivesTheHeroAWeaponASkillAndAnAttribute) {
+  EnterBattle();
+  SendCommand(pickWeapon, std::to_string(weapons::rifle));
+  EXPECT_EQ(Hero().WeaponComp->MainWeapon()->ID, weapons::rifle);
+  constexpr int skill = 2101;
+  SendCommand(addSkill, std::to_string(skill));
+  EXPECT_TRUE(Hero().SkillAgent->GetSkillByID(skill));
+  Hero().SetHPValue(100);
+  SendCommand(changeAttribute, "HPRecover + 20");  // heals at once
+  EXPECT_EQ(Hero().HPValue(), 120);
 }
 
 TEST_F(GmTest, ProtectsTheHeroUntilTheCommandIsSentAgain) {

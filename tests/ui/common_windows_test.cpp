@@ -3,6 +3,7 @@
 
 #include "core/config/build.h"
 #include "lobby/item_tips/item_tips_module.h"
+#include "net/qv_network.h"
 #include "platform/engine/input.h"
 #include "shell/events/prop_data.h"
 #include "support/config.h"
@@ -105,6 +106,23 @@ TEST_F(ButtonTest, DoesNotClickIfItIsHiddenBeforeTheClick) {
   hideForAMoment();
   for (int i = 0; i < 3; ++i) RunFrame(0.02);  // a click would have come by now
   EXPECT_EQ(TakeCallLog(), "down;");
+}
+
+TEST_F(ButtonTest, DoesNotClickWhenThePlayerDragsItsList) {
+  Node& list = Node::Create("list");
+  list.Add<ScrollRect>();
+  button->GetNode().SetParent(&list);
+  hand.Drag(button->GetNode(), {0, 100});  // the finger is still over the button
+  EXPECT_EQ(TakeCallLog(), "down;");
+}
+
+TEST_F(ButtonTest, DoesNotClickWithoutTheConnectionThatItNeeds) {
+  ASSERT_FALSE(NetWorkMgr::IsConnected());
+  for (const bool needsConnection : {true, false}) {
+    button->SetDepondNet(needsConnection);
+    hand.Press(button->GetNode());
+    EXPECT_EQ(TakeCallLog(), needsConnection ? "down;" : "down;click;");
+  }
 }
 
 TEST_F(ButtonTest, IsGreyAndReportsAPressWhileDisabled) {

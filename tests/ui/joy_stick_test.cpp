@@ -108,6 +108,14 @@ TEST_F(StickTest, ReplacesTheKeysWhileAFingerIsOnIt) {
   EXPECT_EQ(NextDirection(), leftByKey);
 }
 
+TEST_F(StickTest, MovesNobodyBehindTheLoadingWindow) {
+  Input::axes["Horizontal"] = 1;
+  panels.ShowWindow(PanelType::WindowID_Loading);
+  EXPECT_EQ(NextDirection(), TSVector2());
+  panels.CloseWindow(PanelType::WindowID_Loading);
+  EXPECT_EQ(NextDirection(), (TSVector2{1, 0}));
+}
+
 TEST_F(StickTest, KeepsItsDirectionWhileAnotherFingerShoots) {
   Node& node = AddStick().GetNode();
   Node& fire = Node::Create("fire", &panel);
