@@ -9,6 +9,7 @@
 #include "app/hand.h"
 #include "app/lobby/lobby_server.h"
 #include "boot/scenes.h"
+#include "core/config/build.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
 #include "lobby/services/service_log.h"
@@ -24,6 +25,7 @@
 #include "platform/engine/engine.h"
 #include "platform/net/network.h"
 #include "platform/text.h"
+#include "proto/account.h"
 #include "proto/enums.h"
 #include "proto/mail.h"
 #include "proto/zone.h"
@@ -930,6 +932,13 @@ TEST_F(Lobby, ReconnectsByNameAndThenToTheLastGoodAddress) {
   // The first one was Connect(). After the loss, there are three attempts: with the third one, the round of these two
   // begins anew.
   EXPECT_EQ(names->triedHosts, "NNAN");
+}
+
+// By this, a server recognises clients that are too old.
+TEST(MessageEncoder, NamesTheClientsVersion) {
+  TCSPackage request;
+  request.ReadFrom(MsgEncoder::encodeRequest(TMsgReqEnterGame(), E_MSG_ID::E_MSG_ID_ENTER_GAME));
+  EXPECT_EQ(Build::ParseVersionName_IOS(request.iClientVer), Build::versionName);
 }
 
 // Without a limit, a server that sends more than the client can handle would use up the device's memory.
