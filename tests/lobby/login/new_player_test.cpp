@@ -2,8 +2,11 @@
 #include <gmock/gmock.h>
 
 #include "app/pilot.h"
+#include "battle/combat/entity_data.h"
+#include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/game_mgr.h"
+#include "battle/world/world_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
 #include "lobby/first_steps/battle_guide_module.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -18,6 +21,7 @@ using enum EBattleGuideStep;
 using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 using testing::Not;
 
 namespace {
@@ -27,6 +31,9 @@ constexpr const char *randomNameButton = "随机", *enterGameButton = "进入游
 
 struct NewPlayer : LoginTest {
   NewPlayer() {  // the player has just come to the intro
+    server.On(E_MSG_ID_REPORT_NEW_PLAYER, [this](LobbyClient&, const TMsgReqReportNewPlayer& report) {
+      reports.push_back(NewPlayerReport(report.iID));
+    });
     TownLogin{.account = "player_1", .stopsAtIntro = true}.Run(server, hand, [this] { RunFrame(); });
   }
   ~NewPlayer() override { FrameSyncMgr::pilot = {}; }
@@ -41,6 +48,7 @@ struct NewPlayer : LoginTest {
   }
   // The steps that the server has noted: the intro, the first hero, the tutorial. 1 if the step is done, otherwise 0.
   const std::vector<int>& doneSteps = BattleGuide_Module::GetModule().GetModuleData().finishSteps;
+  std::vector<NewPlayerReport> reports;  // that the client has sent for statistics
 };
 
 }  // namespace
@@ -62,6 +70,15 @@ TEST_F(NewPlayer, CanOnlyEnterTheGameWithAName) {
   WaitForTutorial();
   EXPECT_FALSE(IsOpen(WindowID_RoleInit));
   EXPECT_FALSE(Login_Module::GetModule().PlayerName().empty());
+}
+
+TEST_F(NewPlayer, CanNotTakeANameWithAForbiddenWord) {
+  WatchIntro();
+  hand.Type("名字", "我的外挂");  // "my cheat tool"
+  hand.Press(enterGameButton);
+  EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({"我的**", "昵称含非法字符，请重新输入"}));  // "forbidden word"
+  RunSeconds(2);
+  EXPECT_TRUE(Login_Module::GetModule().PlayerName().empty());
 }
 
 TEST_F(NewPlayer, CanNotChooseAnotherHeroWhileTheServerHandlesTheFirstChoice) {
@@ -129,6 +146,49 @@ TEST_F(NewPlayer, PlaysTheTutorialAndThenHisFirstRun) {
   for (int i = 0; i < 3000 && pilot.maps == mapsBefore; ++i) RunFrame(0.033);
   EXPECT_GT(pilot.maps, mapsBefore);  // the hero is in the first map of a run
   EXPECT_THAT(doneSteps, ElementsAre(1, 1, 1));
+  using enum NewPlayerReport;
+  // Without JoystickUsed, since the fight has ended that step.
+  EXPECT_THAT(reports, ElementsAre(IntroWatched, NameAccepted, Attacked, SkillUsed, TutorialOver));
+}
+
+TEST_F(NewPlayer, IsNotHurtUntilTheTutorialIsOver) {
+  WatchIntro();
+  ChooseHeroAndName();
+  hand.Press(enterGameButton);
+  WaitForTutorial();
+  Player* hero = nullptr;
+  ASSERT_TRUE(RunUntil([&] { return (hero = WorldMgr::Get()->EntHost()) != nullptr; }));
+  const auto isHurtByHit = [&] {
+    const int64_t healthBefore = hero->HPValue();
+    hero->BeHit({.num = hero->DataEntity->GetCurrentShield() + 1});  // his shield takes the rest
+    return hero->HPValue() < healthBefore;
+  };
+  EXPECT_FALSE(isHurtByHit());
+  BattleGuideManager::Instance().GuideOver();
+  RunSeconds(0.2);  // until the battle knows
+  EXPECT_TRUE(isHurtByHit());
+}
+
+// The analytics show at which step players give up. The last step is the town after the next login.
+TEST_F(NewPlayer, IsCountedOnHisWayIntoTheTown) {
+  const auto isCounted = [](const std::string& step) {  // since the last call
+    return std::ranges::any_of(ServiceLog::Take(), [&](const std::string& call) {
+      return call.starts_with("track Loading_funnel ") && call.find(" " + step) != call.npos;
+    });
+  };
+  WatchIntro();
+  ChooseHeroAndName();
+  hand.Press(enterGameButton);
+  WaitForTutorial();
+  EXPECT_TRUE(isCounted("roles=" + std::to_string(heroes::ranger)));
+  BattleGuideManager::Instance().GuideOver();
+  RunSeconds(1);
+  Login_Module::GetModule().LogOut();
+  RunSeconds(1);
+  hand.Press(okButton);  // the player has read that he is logged out
+  hand.Press(loginButton);
+  RunSeconds(5);
+  EXPECT_TRUE(isCounted("Main_interface=1"));
 }
 
 TEST_F(NewPlayer, TheTutorialCountsAsDoneAlsoIfItEndsWithoutAConnection) {
