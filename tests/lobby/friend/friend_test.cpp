@@ -143,6 +143,19 @@ TEST_F(FriendTest, NoticesThatAFriendIsGoneAlsoIfTheServerOnlyHasOnePage) {
   EXPECT_FALSE(module.GetFriendDataByUin(hua));
 }
 
+TEST_F(FriendTest, ListsFriendsWhoAreOnlineFirst) {
+  for (const int64_t other : {hua, ming}) MakeFriends(server, own, other);
+  Open();
+  const auto& friends = Friend_Module::GetModule().GetModuleData().friendList;
+  for (const int64_t online : {ming, hua}) {
+    server.Account(online).client = server.Account(own).client;  // any connection will do
+    Friend_Module::GetModule().Refresh();
+    RunSeconds(0.5);
+    EXPECT_EQ(friends.at(0)->uUin, online);
+    server.Account(online).client = {};
+  }
+}
+
 namespace {
 
 // A player with 45 friends, which are three pages. He has come through the login window. So after a lost connection,
@@ -228,6 +241,20 @@ TEST_F(FriendTest, AcceptsAnApplicantAndDeletesAnotherFriend) {
   RunSeconds(1);
   EXPECT_THAT(hand.ReadScreen(), Contains(huasName));
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(mingsName)));
+}
+
+TEST_F(FriendTest, MarksTheTabOfApplicantsUntilItIsOpen) {
+  const auto isMarked = [] {
+    return GameUtility::FindDeepChild(*Node::Find("UIRoot"), "AddFriendBtn")->Child("RedDot").IsActive();
+  };
+  Open();
+  EXPECT_FALSE(isMarked());
+  ApplyForFriend(server, hua, own);
+  Friend_Module::GetModule().Refresh();
+  RunSeconds(0.5);
+  EXPECT_TRUE(isMarked());
+  hand.Press(addFriendTab);
+  EXPECT_FALSE(isMarked());
 }
 
 TEST_F(FriendTest, AFriendIsNoApplicantAnyMoreIfBothPlayersHadApplied) {

@@ -591,6 +591,48 @@ TEST_F(TeamTest, ADoubleTapRefusesOneInvitation) {
   EXPECT_THAT(hand.ReadScreen(), Not(Contains(huasName)));
 }
 
+TEST_F(TeamTest, KeepsTheLastThreeInvitations) {
+  for (int64_t inviter = 1001; inviter <= 1004; ++inviter) {
+    server.Account(inviter).nick = std::to_string(inviter);
+    CreateTeamRoom(server, inviter);
+    InviteToRoom(server, inviter, own);
+  }
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), AllOf(IsSupersetOf({"1002", "1003", "1004"}), Not(Contains("1001"))));
+}
+
+TEST_F(TeamTest, InvitesTheSameFriendOnlyEveryFiveSeconds) {
+  MakeFriends(server, own, ming);
+  server.Account(ming).client = server.Account(own).client;  // Ming is online; any connection will do
+  int invitations = 0;
+  server.On(E_MSG_ID_INVITE_FRIEND_PVP, [&](LobbyClient& client, const TMsgReqInviteFriendPVP&) {
+    ++invitations;
+    client.SendReply(E_MSG_ID_INVITE_FRIEND_PVP, ::Make<TMsgResInviteFriendPVP>());
+  });
+  CreateRoom();
+  hand.Press(friendsTab);
+  for (int press = 0; press < 3; ++press) {
+    hand.Press(invite);
+    RunSeconds(1);
+  }
+  EXPECT_EQ(invitations, 1);
+  RunSeconds(3);
+  hand.Press(invite);
+  RunSeconds(0.5);
+  EXPECT_EQ(invitations, 2);
+}
+
+TEST_F(TeamTest, TellsThePlayerThatHisInvitationWasRefused) {
+  constexpr const char* isRefused = "对方拒绝组队邀请";
+  const auto answer = ::Make<TNotifyAcceptJoinRoom>();
+  for (const bool refuses : {false, true}) {
+    answer->Action = refuses;
+    server.Push(own, E_MSG_ID_NOTIFY_ACCEPT_JOIN_ROOM, *answer);
+    RunSeconds(0.5);
+    EXPECT_EQ(std::ranges::count(hand.ReadScreen(), isRefused), refuses ? 1 : 0);
+  }
+}
+
 TEST_F(TeamTest, EndsAnInvitationAfter20Seconds) {
   ReceiveInvitation();  // this takes 0.5 s
   RunSeconds(19);
