@@ -330,6 +330,19 @@ TEST_F(BagPlay, KeepsTheWearOfAToolThatIsDiscardedAndPickedUp) {
   EXPECT_EQ(account.bag.at(6)->lUniqID, 9);
 }
 
+TEST_F(BagPlay, DiscardsNoWeaponThatTheHeroHolds) {
+  PutInSlot(0, weapons::pistol, 1);
+  OpenBag();
+  hand.Press(Box(0).GetNode());
+  auto& heldWeapons = HeldWeapons_Module::GetModule().GetModuleData().held;
+  for (const bool isHeld : {true, false}) {
+    heldWeapons = {isHeld ? weapons::pistol : weapons::rifle};
+    hand.Press(discard);
+    RunFrames();
+    EXPECT_EQ(CountAt(0), isHeld ? 1 : 0);
+  }
+}
+
 TEST_F(BagPlay, PicksUpADiscardedToolInTheTown) {
   PutAxeInSlot(6, {.wear = 40, .uid = 9});
   bag.SendPropAllDataReq();

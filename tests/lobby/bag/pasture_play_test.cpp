@@ -11,6 +11,7 @@
 #include "battle/world/world_mgr.h"
 #include "lobby/bag/backpack_item.h"
 #include "lobby/bag/backpack_module.h"
+#include "support/achievement_reports.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -110,10 +111,12 @@ TEST_F(PasturePlay, EndsTheFightWithAWildAnimalByCatchingIt) {
   isFiring = false;
   ASSERT_TRUE(fights);
   EXPECT_FALSE(wildLamb->IsDead());
+  const AchievementReports reports(server);
   UseShortcut(netSlot, "抓捕");  // catch
   EXPECT_TRUE(RunUntil([&] { return Room().RoomState() == ERoomState::ePassed; }));
   EXPECT_TRUE(RunUntil([&] { return wildLamb->IsDisposed(); }));
   EXPECT_EQ(CountInSlot(netSlot), 5 - 1);
+  EXPECT_THAT(reports.kinds, testing::ElementsAre(EN_ACHI_TYPE_CATCH_ANIMAL));
 }
 
 // While an item moves, the client doesn't know the bag's slots, and nothing happens when the player uses an item. So he

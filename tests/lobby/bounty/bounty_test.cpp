@@ -19,6 +19,7 @@
 #include "proto/task.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
+#include "support/achievement_reports.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -32,6 +33,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::UnorderedElementsAre;
 using enum PanelType;
 
 namespace {
@@ -195,6 +197,14 @@ TEST_F(BountyTest, PaysTwiceAsMuchAfterAnAd) {
   EXPECT_THAT(hand.ReadScreen(), Contains(adTicketName));
   EXPECT_NO_THROW(hand.Find("4", breadName));  // the number stands beside the bread
   EXPECT_EQ(OwnAccount().OwnedCount(items::bread), 2 * 2);
+}
+
+TEST_F(BountyTest, CountsForAchievementsLikeTheAd) {
+  FinishFirstBounty();
+  OpenBoard();
+  const AchievementReports reports(server);
+  Press(claimDoubleReward);
+  EXPECT_THAT(reports.kinds, UnorderedElementsAre(EN_ACHI_TYPE_FINISH_XS_TASK, EN_ACHI_TYPE_SEE_AD_COUNT));
 }
 
 // After an ad, the claim waits until the server has replied to all other requests.

@@ -123,6 +123,16 @@ TEST_F(RanchTest, ShowsTheSameRanchAfterEachBattle) {
   }
 }
 
+TEST_F(RanchTest, HasNewDroppingsAtMidnight) {
+  RanchData(own) = {.droppings = 1, .animals = {Animal(1, hen)}};
+  GoToTown();
+  const auto midnight = Make<TMsgZeroTimeNotify>();
+  midnight->iShitNum = 3;
+  server.Push(own, E_MSG_ID_ZERO_TIME_NOTIFY, *midnight);
+  RunSeconds(0.5);
+  EXPECT_EQ(CountDroppings(), 3);
+}
+
 // --- growing. The client requests an animal when its next stage is due
 
 TEST_F(RanchTest, AnAnimalGrowsOnlyAfterAMeal) {

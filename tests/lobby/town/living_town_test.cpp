@@ -36,6 +36,7 @@
 #include "shell/events/battle.h"
 #include "shell/events/reports.h"
 #include "shell/post.h"
+#include "support/achievement_reports.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
 #include "support/sample_game.h"
@@ -868,12 +869,14 @@ TEST_F(LivingTown, BringsAnAnimalWithTheTravellerUntilItsEventIsDone) {
   OpenTownWindow();
   sendTravellerAway();
   ASSERT_TRUE(IsInTown(hen));
+  const AchievementReports reports(server);
   Use(hen);
   // The lines of its story; a press shows the next one.
   hand.Press("它盯着你的背包。");              // "It stares at your bag."
   hand.Press("它啄完麦粒，留下了一点东西。");  // "It has eaten the wheat, and left something behind."
   RunSeconds(0.5);
   EXPECT_EQ(OwnedCount(bread), 1);
+  EXPECT_THAT(reports.kinds, testing::ElementsAre(EN_ACHI_TYPE_RECEIVE_ANIMAL_COUNT));
   hand.Press(backButton);
   RunSeconds(60);  // until the hen has left
   EXPECT_FALSE(GetNpc(hen));
