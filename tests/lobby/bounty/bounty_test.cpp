@@ -353,6 +353,17 @@ TEST_F(BountyTest, ShowsEachNewAcquaintanceAlsoAfterARun) {
   EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
 }
 
+TEST_F(BountyTest, ShowsAnAcquaintanceFromARunInTheTown) {
+  server.ChangeItems(OwnAccount(), {{scarf, 1}});
+  CGameBoot::Instance()->EnterToBattle();
+  EXPECT_TRUE(RunUntil([] { return CGameBoot::IsBattleState() && !CGameBoot::Instance()->IsSwitching(); }));
+  board.SendReqAddUseItemToNPC(scarf, 1, gardener);  // enough for the first level of favour
+  RunFrames(50);  // the start of a run requests much, and the client handles one reply in each frame
+  EXPECT_FALSE(IsOpen(WindowID_NpcKnowPanel));
+  GoToTown();
+  EXPECT_TRUE(IsOpen(WindowID_NpcKnowPanel));
+}
+
 TEST_F(BountyTest, RefusesGiftsAtTheHighestFavour) {
   server.ChangeItems(OwnAccount(), {{scarf, 4}});
   constexpr const char* isHighest = "好感度已满";  // the server's refusal: "the favour is at its highest level"

@@ -263,6 +263,13 @@ TEST_F(TravellersTour, EndsLaterIfTheServerRefusesToTell) {
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
+TEST_F(TravellersTour, IsNoErrorForAPlayerWhoHasNotMetHer) {
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_UNKNOW_NPC);
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
+  RunSeconds(0.5);
+  EXPECT_THAT(hand.ReadScreen(), testing::Not(testing::Contains(ProtoErrorTip::GetErrorText(E_SVR_RET_UNKNOW_NPC))));
+}
+
 TEST_F(TravellersTour, ShowsOneTipWhileTheServerKeepsRefusing) {
   BeginTour(0);  // she should be back, but isn't: the client asks every 10 s
   RunSeconds(0.1);

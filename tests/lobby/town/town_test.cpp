@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "app/lobby/tasks.h"
+#include "battle/entity/facing.h"
 #include "battle/entity/player.h"
 #include "battle/town/award_box.h"
 #include "battle/town/houses.h"
@@ -248,6 +249,21 @@ TEST_F(TownTest, PeopleWalkAboutAndStopForTheHero) {
   EXPECT_LT(measureWalk(3), 0.5_fp);
 }
 
+TEST_F(TownTest, PeopleFaceTheirVisitor) {
+  NPCEntity& person = *AddNpc(trader);
+  const struct {
+    NpcMoveState state;
+    TSVector toHero;
+    double heading;  // degrees
+  } cases[] = {{NpcMoveState::Patrol, {0, 0, -talkDistance}, 180}, {NpcMoveState::Yell, {talkDistance, 0, 0}, 90}};
+  for (const auto& [state, toHero, heading] : cases) {
+    person.SetMoveState(state);
+    MoveHeroTo(person.Position() + toHero);
+    RunSeconds(1);
+    EXPECT_NEAR(person.AttackCtrl->GetCurrentAngle().ToFloat(), heading, 20);
+  }
+}
+
 TEST_F(TownTest, CreatesAnAnimalWithAnyId) {
   constexpr int animal = 3020;  // ids from 3001 to 3999 are animals, also those that the tables don't have
   CreateTownEntity(ETypeEntity::NPCAnimal, animal, Node::Create("place"));
@@ -311,6 +327,13 @@ TEST_F(TownTest, LeavesTheTownFromTheNearerEndOfThePatrol) {
   AwaitBothCores();
   person.SetMoveState(NpcMoveState::OutDoor);
   RunSeconds(1);
+  EXPECT_GT(person.Position().x, start.x);
+
+  std::ranges::reverse(person.PatrolPosList);  // now he is near the first place of his patrol
+  person.SetMoveState(NpcMoveState::Patrol);
+  AwaitBothCores();
+  person.SetMoveState(NpcMoveState::OutDoor);
+  RunSeconds(2);
   EXPECT_GT(person.Position().x, start.x);
 }
 
