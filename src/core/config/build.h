@@ -25,7 +25,7 @@ class Build {
   static constexpr bool ActiveFirebase = false, IsServerMode = false;  // nothing reads them
   static inline bool IsChinaVer = false;                               // only tests change it
 
-  static inline std::string versionName = "1.0.7";  // of the application; the host may set it
+  static inline std::string versionName = "1.0.8";  // of the application; the host may set it
   static int versionNumber() { return ResloveVersionNumber(versionName); }
 
   // "1.2.3" becomes 100200003. A part that is missing or isn't a number counts as 0. Major versions from 22 on don't
