@@ -9,27 +9,18 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables/bullets.h"
 
-std::vector<Entity*> TargetAndFriends(Entity* target) {
-  if (!target) return {};
-  std::vector<Entity*> all{target};
-  if (target->TypeEntity != ETypeEntity::Hero) return all;
-  for (Player* const hero : WorldMgr::Get()->GetPlayers()) {
-    if (hero != target && !hero->IsDead() && !hero->IsInvisible) all.push_back(hero);
-  }
-  return all;
-}
-
+// Hurts the enemies and boxes in its reach at its start. Of the heroes, only its owner's target is hurt.
 void InstantExplosion::CallStart() {
   ExplodingBullet::CallStart();
   if (!EntityOwn) return;
   const FP radius = Radius();
   const auto hurtIfNear = [&](Entity* entity) {
-    if (entity->Position().DistanceTo(Position()) >= radius) return;
+    if (!entity || entity->Position().DistanceTo(Position()) >= radius) return;
     TrigHurt(*entity);
     hasHurt = true;
   };
   Entity* const target = EntityOwn->AttackTarget();
-  for (Entity* const each : TargetAndFriends(target)) hurtIfNear(each);
+  hurtIfNear(target);
   const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
   if (!room) return;
   for (const auto& other : room->GetCurRoomMonsters()) {
@@ -46,21 +37,12 @@ void InstantExplosion::OnTick() {
   if (hasHurt) End(BulletEnd::Hit);
 }
 
-// The bomb may have touched somebody before its start. It doesn't hurt the same hero once more. If it was a hero's
-// helper, the helper has taken the hit for the heroes.
+// Hurts its owner's target at its start if that is near. Then the bomb flies, and explodes at its end.
 void StrikingBomb::CallStart() {
   ExplodingBullet::CallStart();
-  const bool hasTouchedHelper = DataMgr().hittedTime > int(hurtHeroes.size());
-  if (!EntityOwn || hasTouchedHelper) return;
-  for (Entity* const target : TargetAndFriends(EntityOwn->AttackTarget())) {
-    const bool isNear = target->Position().DistanceTo(Position()) < Radius();
-    if (isNear && !hurtHeroes.contains(target->ID)) TrigHurt(*target);
-  }
-}
-
-void StrikingBomb::TrigHurt(IAttackable& target, int extraHurt) {
-  ExplodingBullet::TrigHurt(target, extraHurt);
-  if (const auto* const hero = dynamic_cast<Player*>(&target)) hurtHeroes.insert(hero->ID);
+  Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+  const bool hasHurt = DataMgr().hittedTime > 0;  // it may have touched somebody already
+  if (target && !hasHurt && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
 }
 
 // Hurts all heroes around it in its first frame.

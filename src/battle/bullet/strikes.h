@@ -1,17 +1,15 @@
 // Bombs that explode where they are made.
+//
+// InstantExplosion, and StrikingBomb at its start, hurt only the hero at whom their monster aims, and not the friends
+// beside him. The fights are made with this rule: without it, the Diver would take a third more HP from a team of four.
+// It also holds for explosions of the Doublet, the Lamplighter and the Gazer. What lies on the ground, such as a fire
+// or a mine, hurts all heroes in it.
 #pragma once
-
-#include <set>
-#include <vector>
 
 #include "battle/bullet/bombs.h"
 
-// Whom the explosion of a monster with this target may hurt: the target and, if that is a hero, his friends who live
-// and can be seen. Null: nobody.
-std::vector<Entity*> TargetAndFriends(Entity* target);
-
-// Hurts all in its reach once, at its start: its owner's enemies, and boxes. If it has hurt nothing, it stays until its
-// time is up.
+// Hurts all in its reach once, at its start: monsters on the other side, boxes, and its owner's target. It spares other
+// heroes. If it has hurt nothing, it stays until its time is up.
 class InstantExplosion : public ExplodingBullet {
  public:
   FP Radius() const override { return AoeRadius(); }
@@ -25,19 +23,15 @@ class InstantExplosion : public ExplodingBullet {
 };
 using Bullet12000301 = InstantExplosion;  // old name
 
-// At its start, hurts the heroes who are near. Then it flies, and explodes at its end.
+// At its start, hurts its owner's target if that is near. Then it flies, and explodes at its end.
 class StrikingBomb : public ExplodingBullet {
  public:
   FP Radius() const override { return AoeRadius(); }
   void CallStart() override;
-  void TrigHurt(IAttackable& target, int extraHurt = 0) override;
-
- private:
-  std::set<int> hurtHeroes;  // by ID
 };
 using Bullet11000201 = StrikingBomb;  // old name
 
-class SlamStrike : public StrikingBomb {
+class SlamStrike : public StrikingBomb {  // hurts only its owner's target
  public:
   void TrigEffect() override {}  // no explosion
 };

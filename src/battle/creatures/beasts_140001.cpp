@@ -11,7 +11,6 @@
 // when a boss is introduced. A co_await NextFrame() at the end is part of the monster's timing.
 #include <algorithm>
 #include <array>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -293,7 +292,7 @@ struct BombardierTree : MonsterTree {  // old name: AIBehaviorTree_140005
 constexpr int lamplighterLight = 14000601;
 
 // Runs until the end of its zigzag or to a wall, and explodes there. In its first second, also after an explosion, the
-// light hurts each hero once who is near the way that it has run.
+// light hurts the target once if the target is near the way that it has run, and nobody else: strikes.h says why.
 class LamplighterLight : public BulletBaseEntity {  // old name: Bullet14000601
  public:
   struct Settings {
@@ -357,7 +356,7 @@ class LamplighterLight : public BulletBaseEntity {  // old name: Bullet14000601
     BulletBaseEntity::OnTick();
     if (IsRemoved() || corners.empty()) return;
     RunOn();
-    if (mWorldMgr->CurTime() < startTime + 1) HurtHeroesBesideWay();
+    if (mWorldMgr->CurTime() < startTime + 1) HurtTargetBesideWay();
   }
   void RunOn() {
     if (lastCorner + 1 == corners.size()) {
@@ -380,13 +379,12 @@ class LamplighterLight : public BulletBaseEntity {  // old name: Bullet14000601
       if (IsUsable(effect)) effect->SetPosition(place);
     }
   }
-  void HurtHeroesBesideWay() {
-    for (Entity* const hero : TargetAndFriends(settings.target.Get())) {
-      for (std::size_t i = 1; i <= lastCorner && !hurtHeroes.contains(hero->ID); ++i) {
-        if (Distance_PointToSegmentInRange(hero->Position(), corners[i], corners[i - 1]) >= 1) continue;
-        TrigHurt(*hero);
-        hurtHeroes.insert(hero->ID);
-      }
+  void HurtTargetBesideWay() {
+    Entity* const target = settings.target.Get();
+    for (std::size_t i = 1; i <= lastCorner && !hasHurtTarget && target; ++i) {
+      if (Distance_PointToSegmentInRange(target->Position(), corners[i], corners[i - 1]) >= 1) continue;
+      TrigHurt(*target);
+      hasHurtTarget = true;
     }
   }
   void OnExplode() override { Explode(); }
@@ -409,9 +407,8 @@ class LamplighterLight : public BulletBaseEntity {  // old name: Bullet14000601
   std::size_t lastCorner = 0;     // the one that the light has reached last
   TSVector place;                 // of the light. The bullet itself stays where it was made
   Ref<PureEffectEntity> glow;
-  FP startTime;              // s, of the world
-  std::set<int> hurtHeroes;  // by ID
-  bool hasExploded = false;
+  FP startTime;  // s, of the world
+  bool hasHurtTarget = false, hasExploded = false;
 };
 
 struct LamplighterSendOutLights : MonsterRoutine {  // old name: AIBehavior_move140006

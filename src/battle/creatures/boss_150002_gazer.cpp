@@ -11,7 +11,6 @@
 #include "battle/ai/patterns/volleys.h"
 #include "battle/ai/trees/boss_phases.h"
 #include "battle/bullet/ground_beams.h"
-#include "battle/bullet/strikes.h"
 #include "battle/creatures/creatures.h"
 #include "battle/entity/animator.h"
 #include "battle/entity/entity.h"
@@ -63,7 +62,8 @@ class GazerSweepingBeam : public SweepingBeam {  // old name: Bullet15000202
 
 constexpr int blastingBeamWeapon = 15000203;
 
-// Stays on the place where the boss's target stood. When the beam ends, a blast there hurts the heroes within 3 m.
+// Stays on the place where the boss's target stood. When the beam ends, a blast there hurts the target if that is
+// within 3 m, and nobody else: strikes.h says why.
 class GazerBlastingBeam : public GroundBeam {  // old name: Bullet15000203
  public:
   int MaxSubBulletCnt() const override { return 99; }  // the most segments of the beam
@@ -84,9 +84,8 @@ class GazerBlastingBeam : public GroundBeam {  // old name: Bullet15000203
     if (IsDeadOrRemoved(EntityOwn.Get())) return;
     const TSVector end = GroundPoint(transform->GetAngle(), distance, 0.1_fp);
     constexpr FP blastRadius = 3;
-    for (Entity* const target : TargetAndFriends(EntityOwn->AttackTarget())) {
-      if (target->Position().DistanceTo(end) < blastRadius) TrigHurt(*target);
-    }
+    Entity* const target = EntityOwn->AttackTarget();
+    if (target && target->Position().DistanceTo(end) < blastRadius) TrigHurt(*target);
     if (const auto effect = CreateEffect("Prefab/Monster/Bullet/Monster_130005_Boom")) { effect->PlayOnce(end, 1000); }
   }
 

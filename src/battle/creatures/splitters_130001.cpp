@@ -141,14 +141,13 @@ struct ComeNearAnd : MonsterRoutine {
 
 constexpr int doubletBomb = 13000101;  // the weapon of its row
 
-// If it ends without a hit, it explodes. The explosion hurts the heroes who are near.
+// If it ends without a hit, it explodes. The explosion hurts its owner's target if that is near, and nobody else:
+// strikes.h says why.
 class DoubletBomb : public ExplodingBullet {  // old name: Bullet13000101
   void TrigEffect() override {
     const bool hasHit = DataMgr().hittedTime != 0;
-    if (hasHit || !EntityOwn) return;
-    for (Entity* const target : TargetAndFriends(EntityOwn->AttackTarget())) {
-      if (target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
-    }
+    Entity* const target = EntityOwn ? EntityOwn->AttackTarget() : nullptr;
+    if (!hasHit && target && target->Position().DistanceTo(Position()) < Radius()) TrigHurt(*target);
   }
 };
 

@@ -6,10 +6,8 @@
 
 #include "battle/bullet/bullet_base_entity.h"
 #include "battle/bullet/bullet_data.h"
-#include "battle/combat/arena.h"
 #include "battle/combat/entity_data.h"
 #include "battle/entity/animator.h"
-#include "battle/entity/assist_entity.h"
 #include "battle/entity/facing.h"
 #include "battle/skill/pure_effect_entity.h"
 #include "battle/weapon/monster_weapon.h"
@@ -320,91 +318,6 @@ TEST_F(MonstersTest, BulletsOfABossHurtOnlyHeroesAndFlyThroughMonsters) {
     EXPECT_EQ(health() < before, isHurt);
     EXPECT_EQ(bullet->IsRemoved(), endsBullet);
     bullet->DisposeAll();
-  }
-}
-
-// --- explosions in which two heroes stand
-
-struct ExplosionsTest : GreatHall {
-  const TSVector middle = Hall().GetRoomCenterWorldPos();
-  const Ref<Player> mate = run.World().CreateEntity<Player>(heroes::ranger, middle, Rotation::identity);
-  const Ref<EventCount> hits = Make<EventCount>(run.Hero(), EntityEvent::Hitted),
-                        hitsOfMate = Make<EventCount>(*mate, EntityEvent::Hitted);
-  ExplosionsTest() {
-    mate->InitWeapon();
-    mate->DataEntity->ExcuteAttributes("HPMax%", 10000 * percent);
-    run.Step(3);
-  }
-  struct Attack {
-    const char* name;
-    int monster, bullet;
-  };
-  static constexpr Attack strikes[] = {
-      {"faller", 120022, 12002201},       {"end of the herald's dash", 150001, 1500010202},
-      {"diver's slam", 150003, 15000302}, {"diver's marked strike", 150003, 15000305},
-      {"firebrand", 120003, 12000301},    {"popper", 110013, 11001302}};
-  // These bombs explode where they end, unless they have hit somebody.
-  static constexpr Attack bombs[] = {{"doublet", 130001, 13000101}, {"tumbler", 130004, 13000401}};
-  // Lets the bullet explode in the middle, with a hero at this distance from it on each side. Returns how often it has
-  // hurt the hero and his friend.
-  std::pair<int, int> CountHits(const Attack& attack, FP distance, FP distanceOfMate) {
-    run.Hero().SetPosition(middle + TSVector{distance, 0, 0});
-    mate->SetPosition(middle - TSVector{distanceOfMate, 0, 0});
-    hits->count = hitsOfMate->count = 0;
-    const auto monster = Add(attack.monster, middle + TSVector{6, 0, 0});  // aims at the hero
-    const auto bullet = MonsterHall::FireOnce(*monster, attack.bullet);
-    bullet->SetPosition(middle);
-    bullet->EnableMoving(false);
-    EXPECT_TRUE(run.StepUntil([&] { return bullet->IsDisposed(); }, 4s));
-    monster->DisposeAll();
-    return {hits->count, hitsOfMate->count};
-  }
-};
-
-TEST_F(ExplosionsTest, HurtEachHeroInThemOnce) {
-  constexpr FP inside = 1.2_fp, outside = 4;
-  const auto check = [&](const Attack& attack) {
-    SCOPED_TRACE(attack.name);
-    EXPECT_EQ(CountHits(attack, inside, inside), std::pair(1, 1));
-    EXPECT_EQ(CountHits(attack, inside, outside), std::pair(1, 0));
-    EXPECT_EQ(CountHits(attack, outside, inside), std::pair(0, 1));
-    mate->IsInvisible = true;  // no monster aims at him, as if he were alone
-    EXPECT_EQ(CountHits(attack, inside, inside), std::pair(1, 0));
-    mate->IsInvisible = false;
-  };
-  for (const Attack& attack : strikes) check(attack);
-  for (const Attack& attack : bombs) check(attack);
-}
-
-// The body of a strike touches a hero who stands in its middle. That is his hit.
-TEST_F(ExplosionsTest, HurtTheFriendOfAHeroWhomTheyTouch) {
-  for (const Attack& attack : strikes) {
-    SCOPED_TRACE(attack.name);
-    EXPECT_EQ(CountHits(attack, 0, 1.2_fp), std::pair(1, 1));
-    EXPECT_EQ(CountHits(attack, 1.2_fp, 0), std::pair(1, 1));
-  }
-}
-
-TEST_F(ExplosionsTest, HurtNoHeroIfAHelperInTheirMiddleTakesTheHit) {
-  constexpr int squire = 160001;
-  const auto helper = run.Map().AddRoleToPos(squire, middle, &run.Hero());
-  EXPECT_EQ(CountHits(strikes[0], 1.2_fp, 1.2_fp), std::pair(0, 0));
-  helper->DisposeAll();
-  EXPECT_EQ(CountHits(strikes[0], 1.2_fp, 1.2_fp), std::pair(1, 1));
-}
-
-TEST_F(ExplosionsTest, HurtEachHeroBesideABeamOrALight) {
-  constexpr int gazer = 150002, lamplighter = 140006;
-  for (const int id : {gazer, lamplighter}) {
-    SCOPED_TRACE(id);
-    run.Hero().SetPosition(middle);
-    mate->SetPosition(middle + TSVector{0.9_fp, 0, 0});
-    hits->count = hitsOfMate->count = 0;
-    const auto monster = Add(id, middle + TSVector{0, 0, 6});
-    if (id == gazer) UseOnlySkill("15000203", *monster);  // beams that end in a blast
-    EXPECT_TRUE(run.StepUntil([&] { return hits->count > 0 && hitsOfMate->count > 0; }, 10s));
-    monster->DisposeAll();
-    run.Step(3s);  // its bullets have ended by then
   }
 }
 

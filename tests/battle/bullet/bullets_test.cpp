@@ -1084,6 +1084,19 @@ TEST_F(TwoHeroesTest, AreHurtAsOftenAsOneHeroAlone) {
   }
 }
 
+// The nearer hero is the target. If both were hurt, bosses would be too strong for teams.
+TEST_F(TwoHeroesTest, AreNotBothHurtByAnExplosionThatIsAimedAtOne) {
+  constexpr int slam = 15000302, firebrand = 12000301;
+  for (const int id : {slam, firebrand}) {
+    SCOPED_TRACE(id);
+    Lay(id, true);
+    mate->SetPosition(middle - TSVector{1, 0, 0});
+    for (int frame = 0; frame < 40; ++frame) HealAndStep();
+    EXPECT_EQ(hits->count, 1);
+    EXPECT_EQ(hitsOfMate->count, 0);
+  }
+}
+
 TEST_F(TwoHeroesTest, AreHurtAtOnceEvenIfOneComesJustAfterTheOtherWasHurt) {
   for (const int id : {mine, trap, fire}) {
     SCOPED_TRACE(id);
