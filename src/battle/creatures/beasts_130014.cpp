@@ -193,7 +193,7 @@ class ShattererBullet : public SidewaysDividingBullet {  // old name: Bullet1300
 struct ShattererFireBullet : FireBulletThatSplits {  // old name: AIBehavior_move130018
   explicit ShattererFireBullet(::Entity& entity)
       : FireBulletThatSplits(entity, {.weapon = shattererBullet, .maxBullets = 27}) {}
-  TSVector bulletOffset() const override { return {0, 1.6_fp, 1.4_fp}; }
+  Ref<BulletBaseEntity> ShootFirst() override { return Shoot({0, 1.6_fp, 1.4_fp}); }
 };
 
 struct ShattererTree : MonsterTree {  // old name: AIBehaviorTree_130018

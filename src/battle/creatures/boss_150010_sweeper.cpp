@@ -117,6 +117,8 @@ struct SweeperShootSplittingBullet : FireBulletThatSplits {  // old name: AIBeha
     SetClipSpeed("Skill03", 1);
     AniMachine().ChangeState("Skill03");
   }
+  // 2 m along the z axis of the world, wherever the boss faces. The fights are made with this: 2 m ahead of the boss,
+  // the bullet would at once hit a hero who stands near, without a warning.
   TSVector bulletOffset() const override { return {0, 1, 2}; }
 };
 

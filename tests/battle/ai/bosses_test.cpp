@@ -1003,19 +1003,16 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
 
 // --- all bosses
 
-TEST_F(BossesTest, BulletsBeginAheadOfTheBossWhereverItFaces) {
-  constexpr int splittingBullet = 15001004, pull = 15000505, bulletOfPull = 1500050501;
-  for (const auto& [skill, bullet, metresAhead] :
-       {std::array{splittingBullet, splittingBullet, 2}, {pull, bulletOfPull, 1}}) {
-    for (const TSVector toHero : {TSVector{0, 0, 1}, {1, 0, 0}, {0, 0, -1}}) {
-      const auto boss = AddBossWith(skill, run.Hero().Position() - toHero * 6);
-      boss->AttackCtrl->RotateHero(&run.Hero());  // the pull itself doesn't turn the boss
-      ASSERT_TRUE(WaitForBullets(bullet));
-      const TSVector fromBoss = Bullets(bullet)[0]->posBorn - boss->Position();
-      EXPECT_NEAR(fromBoss.Dot(toHero).ToFloat(), metresAhead, 0.05) << skill;
-      RemoveBoss(*boss);
-      run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the pull has moved him
-    }
+TEST_F(BossesTest, ThePictureOfAPullIsAheadOfTheBossWhereverItFaces) {
+  constexpr int pull = 15000505, picture = 1500050501;
+  for (const TSVector toHero : {TSVector{0, 0, 1}, {1, 0, 0}, {0, 0, -1}}) {
+    const auto boss = AddBossWith(pull, run.Hero().Position() - toHero * 6);
+    boss->AttackCtrl->RotateHero(&run.Hero());  // the pull itself doesn't turn the boss
+    ASSERT_TRUE(WaitForBullets(picture));
+    const TSVector fromBoss = Bullets(picture)[0]->posBorn - boss->Position();
+    EXPECT_NEAR(fromBoss.Dot(toHero).ToFloat(), 1, 0.05);
+    RemoveBoss(*boss);
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the pull has moved him
   }
 }
 

@@ -183,13 +183,17 @@ EAIBehaviorState FireBulletThatSplits::FrameTick(FP deltaTime) {
   if (secondsWithoutSplit > maxSecondsWithoutSplit) return SUCCESS;
   if (hasFired || !IsTurnOver()) return RUNNING;
   PlayAttackAnimation();  // from its beginning again
-  const auto bullet = Shoot(bulletOffset());
+  const auto bullet = ShootFirst();
   if (const auto* const first = dynamic_cast<const DividingBullet*>(bullet.Get())) {
     maxSecondsWithoutSplit = first->Divide() + 0.5_fp;
   }
   hasFired = true;
   ++bulletCount;
   return RUNNING;
+}
+
+Ref<BulletBaseEntity> FireBulletThatSplits::ShootFirst() {
+  return ShootFrom(Entity->Position() + bulletOffset(), Entity->transform->GetRotation());
 }
 
 // args: position and rotation of the new bullet, and how often the old one has split before.

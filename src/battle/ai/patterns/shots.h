@@ -192,7 +192,8 @@ class FireBulletThatSplits : public MonsterPattern {
   void Initialize() override;
   EAIBehaviorState FrameTick(FP deltaTime) override;
   EntityEventHandles DicEntityEventNHandle() override;
-  virtual TSVector bulletOffset() const { return TSVector::up; }  // of the first bullet, for Shoot()
+  virtual TSVector bulletOffset() const { return TSVector::up; }  // from the monster, along the axes of the world
+  virtual Ref<BulletBaseEntity> ShootFirst();
 
   const int weapon, maxBulletCount;
   int bulletCount = 0;            // of this run so far
