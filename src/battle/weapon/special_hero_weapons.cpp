@@ -50,10 +50,10 @@ class ShownEffect {
   // True between Show() and Hide(), unless something else has ended the effect: a dead hero's effects end with the map.
   explicit operator bool() const { return effect && !effect->IsDisposed(); }
 
-  static void EndAfter2Seconds(const Ref<EffectEntity>& created) {
+  static void EndAfter(int ms, const Ref<EffectEntity>& created) {
     if (!created) return;
     created->AutoDeleteLogic = true;
-    created->SetAutoDeletTime(2000);
+    created->SetAutoDeletTime(ms);
   }
 
  private:
@@ -350,36 +350,45 @@ class Amulet : public HeroGun {  // never fires, but saves its hero's life, and 
   void OnSavesHero() override {
     constexpr int savedFx = 4000214;
     constexpr int speedBuff = 9527;  // the hero runs faster for a moment
-    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(savedFx, player->transform->GetRotation(), {}));
+    ShownEffect::EndAfter(2000, player->CreatePureEffectByID(savedFx, player->transform->GetRotation(), {}));
     WorldMgr::Get()->SendBuff(player.Get(), speedBuff);
     carriedEffect.Hide();
   }
 };
 
-// Its charge costs energy each second, and burns the enemies nearby as often.
+// Its charge burns the enemies nearby once a second. The first burn of each charge is free. The others cost energy, and
+// don't come if the hero has too little.
 class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
-  ShownEffect chargeEffect;              // an area that hurts
-  FP timePast;                           // s since it has last cost energy
-  void BurnEnemiesNearby() { chargeEffect.Show(player->CreatePhysicEffectByID(weapon->GetLongPressXuliFxId())); }
+  ShownEffect flames;                    // an area that burns each enemy in it once
+  FP timePast;                           // s of charging since a price was last due. Short charges add up
+
+  void BurnEnemiesNearby() {
+    const auto area = player->CreatePhysicEffectByID(weapon->GetLongPressXuliFxId());
+    ShownEffect::EndAfter(1000, area);
+    flames.Show(area);
+  }
   void OnChargeBegin() override {
     MeleeWeapon::OnChargeBegin();
-    if (!chargeEffect) BurnEnemiesNearby();
+    const bool goesOn = player->CumulatedTime > 0;  // he has only begun or stopped to walk
+    if (!goesOn) BurnEnemiesNearby();
   }
   void OnChargeEnd() override {
     MeleeWeapon::OnChargeEnd();
-    chargeEffect.Hide();
+    flames.Hide();
   }
   void OnLost() override {  // for a hero who leaves the battle: his charge doesn't end by itself
     MeleeWeapon::OnLost();
-    chargeEffect.Hide();
+    flames.Hide();
   }
   void FrameTick() override {
     if (!IsCharging()) return;
     timePast += LogicFrameDeltaFP;
     if (timePast < 1) return;
     timePast = 0;
-    SpendEnergy(weapon->GetXuliCostMp());
-    BurnEnemiesNearby();  // a new area also hurts the enemies who stood in the old one
+    const int price = weapon->GetXuliCostMp();
+    if (player->DataEntity->GetCurrentMPValue() < price) return;
+    SpendEnergy(price);
+    BurnEnemiesNearby();
   }
 };
 
@@ -434,7 +443,7 @@ class InfinityGlove : public MeleeWeapon {  // old name: HeroWeapon90013
     constexpr int strikeFx = 4000299, spentGlove = 90014;
     constexpr int damage = 9999;  // to each monster
     hasStruck = true;
-    ShownEffect::EndAfter2Seconds(player->CreatePureEffectByID(strikeFx, player->transform->GetRotation(), {}));
+    ShownEffect::EndAfter(2000, player->CreatePureEffectByID(strikeFx, player->transform->GetRotation(), {}));
     const CRoomInstance* const room = CMapMgr::Get()->GetCurRoomInstance();
     for (const auto& monster : room ? room->GetCurRoomMonsters() : std::vector<Ref<MonsterEntity>>()) {
       if (!monster->CanBeHatred) continue;

@@ -498,6 +498,36 @@ TEST_F(SpecialWeaponsTest, TheEmberBladesChargeCostsEnergyAndBurnsTheEnemiesNear
   EXPECT_EQ(LostHP(*second), 4 * shortBurn);
 }
 
+TEST_F(SpecialWeaponsTest, TheEmberBladeBurnsOnlyForItsPriceExceptAtTheBeginningOfACharge) {
+  constexpr int price = 3;
+  const auto enemy = AddTarget({0, 0, 1});
+  const auto hits = Make<EventCount>(*enemy, EntityEvent::Hitted);
+  Pick(weapons::emberBlade);
+  const auto charge = [&](Duration time) {  // goes on with the charge, or begins one
+    hits->count = 0;
+    for (int frame = 0; frame < FramesOf(time); ++frame) {
+      SetTrigger(Hero().CumulatedTime > 0 ? Trigger::Held : Trigger::Pressed);
+      run.Step();
+    }
+    return hits->count;
+  };
+  SetEnergy(price + 1);
+  EXPECT_EQ(charge(4s), 2);  // the first burn is free, and the second one has its price
+  EXPECT_EQ(Energy(), 1);    // this isn't enough for another one
+  for (const int direction : {1, -1, 0}) {
+    run.stick = {direction, 0};
+    EXPECT_EQ(charge(200ms), 0);  // he begins no new charge when he begins or stops to walk
+  }
+  SetEnergy(price);
+  EXPECT_EQ(charge(2s), 1);
+  EXPECT_EQ(Energy(), 0);
+
+  enemy->SetPosition(middle + TSVector{0, 0, 6});  // away from the strike that ends the charge
+  run.Step(2s);
+  enemy->SetPosition(Hero().Position() + TSVector{0, 0, 1});
+  EXPECT_EQ(charge(2s), 1);
+}
+
 // A hero has a state for a charge while he stands, and others for one while he walks.
 TEST_F(SpecialWeaponsTest, AFullChargeIsShownOnceEvenIfTheHeroBeginsToWalk) {
   constexpr int slash = 4000001;  // here, it shows that the charge is full. It ends after 2 s
