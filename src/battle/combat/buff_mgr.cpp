@@ -104,12 +104,12 @@ void CBuffMgr::OnTick(FP) {
   }
   for (const int id : finished) EndBuff(id);
 
-  for (std::size_t i = independentBuffs.size(); i-- > 0;) {
-    const auto buff = independentBuffs[i];
-    buff->OnTick();                            // may remove buffs, perhaps all of them
-    if (i >= independentBuffs.size()) return;  // the others wait for the next frame
-    if (!buff->IsEnd() || independentBuffs[i] != buff) continue;
-    independentBuffs.erase(independentBuffs.begin() + std::ptrdiff_t(i));
+  const auto independent = independentBuffs;  // a copy, in case the hit or the end of a buff ends others
+  for (std::size_t i = independent.size(); i-- > 0;) {
+    const auto& buff = independent[i];
+    buff->OnTick();  // does nothing if the buff was ended
+    if (!buff->IsEnd()) continue;
+    std::erase(independentBuffs, buff);
     buff->Dispose();
   }
 }

@@ -555,6 +555,24 @@ TEST_F(ChangedSpells, ABuffAboveAShareOfTheHpDoesNotComeWithTheLastHp) {
   EXPECT_TRUE(hasBuffWith(1));  // now this is all that he can have
 }
 
+// The end of a buff lowers the maximum HP. So the hero's share of them rises, which ends the other buff.
+TEST_F(ChangedSpells, ABuffMayEndAnotherOneByItsOwnEnd) {
+  constexpr int whileHurt = 9101, moreHp = 9102, independent = 1;
+  const auto buffRow = [](int id, const TableCells& cells) {
+    return TableRow("Buff_alone", {{"iID", id}, {"iBuffID", id}, {"iOverType", independent}}, cells);
+  };
+  AddToSampleGame(buffRow(whileHurt, {}) + buffRow(moreHp, {{"sAttributes", "HPMax + 10"}, {"iTime", 500}}));
+  ChangeAttribute(Hero(), "HPMax", 100 - Hero().HPMaxValue());
+  Hero().SetHPValue(50);
+  LearnSpell("PlayerBloodAngry", "<|57|9101");  // whileHurt, below 57 % of the HP
+  Hero().AddBuff(moreHp);                       // 60 of 110 HP
+  run.Step(300ms);
+  EXPECT_TRUE(Hero().HasBuff(whileHurt));
+  run.Step(300ms);  // 60 of 100 HP
+  EXPECT_FALSE(Hero().HasBuff(moreHp));
+  EXPECT_FALSE(Hero().HasBuff(whileHurt));
+}
+
 TEST_F(ChangedSpells, ASkillWithAWrongArgumentLogsAnErrorAndDoesNothing) {
   const auto target = AddTarget({0, 0, 3});
   MakeEachHitCritical();
