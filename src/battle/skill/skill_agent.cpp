@@ -44,10 +44,14 @@ void CSkillAgent::InstallSkill(int skillId) {
     return Diagnostic::Warn("[EntityBase] AddSkillInternal mainSkill not exist");
   }
   const auto skill = Make<CSpell>(row, *mEntity);
-  skill->InstallEffects();
   skillsList[skillId] = skill;
-  const std::lock_guard hold(lock);
-  skillidList.push_back(skillId);
+  {
+    const std::lock_guard hold(lock);
+    skillidList.push_back(skillId);
+  }
+  // The last step, since an effect may take the hero's last HP. If a weapon saves his life then, he gets the skills
+  // that he lacks from his other weapons, and must not get this one again.
+  skill->InstallEffects();
 }
 
 void CSkillAgent::RemoveSkill(int skillId) {

@@ -227,6 +227,23 @@ TEST_F(WandTest, LeavesTheSkillToAHeroWhoHasLearntIt) {
   }
 }
 
+TEST_F(WandTest, BringsASkillOnceIfItKillsTheHeroAndAnotherWeaponSavesHim) {
+  constexpr int deadlyBuff = 9101, deadlySkill = 2902;
+  AddToSampleGame(
+      TableRow("Buff_alone", {{"iID", deadlyBuff}, {"iBuffID", deadlyBuff}, {"sFirstEffects", "HP - 99999"}}) +
+      TableRow("Skill_skill",
+               {{"iID", deadlySkill}, {"iSkillID", deadlySkill}, {"iSkillType", 1}, {"sBuffs", deadlyBuff}}));
+  Weapons().DestroyAllWeapon();
+  const int wand = AddGun({{"sAddSkills", deadlySkill}});
+  Pick(AddGun({{"iReviveHpVal", 50}}));
+  Pick(wand);
+  EXPECT_FALSE(Hero().IsDead());
+  EXPECT_THAT(CarriedIDs(), ElementsAre(wand));  // the other one was used up
+  EXPECT_THAT(Hero().SkillAgent->GetSkillList(), ElementsAre(deadlySkill));
+  Weapons().DestroyAllWeapon();
+  EXPECT_THAT(Hero().SkillAgent->GetSkillList(), IsEmpty());
+}
+
 // --- weapons that raise the hero's limits. He keeps his share of them. If he also got as much as is added, two presses
 // of the weapon button would heal him, again and again
 
