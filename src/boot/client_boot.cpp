@@ -128,20 +128,20 @@ void ClientBoot::Awake() {
   if (Build::IsRelease()) PrintDeviceInfo();
 }
 
-// Writes facts about the device into the log. They are no errors, but the log only keeps errors.
+// Writes facts about the device into the log.
 void ClientBoot::PrintDeviceInfo() {
   const DeviceInfo device = DeviceInfo::Read();
-  Diagnostic::Error("设备名: {0}", device.name);
-  Diagnostic::Error("设备类型: {0}", device.model);
-  Diagnostic::Error("CPU核数: {0}", device.coreCount);
-  Diagnostic::Error("CPU名称: {0}", device.processor);
-  Diagnostic::Error("CPU频率: {0}", device.processorMHz);
-  Diagnostic::Error("内存容量: {0}", device.memoryMB);
-  Diagnostic::Error("显存容量: {0}", device.graphicsMemoryMB);
-  Diagnostic::Error("显卡名称: {0}", device.graphics);
-  Diagnostic::Error("操作系统: {0}", device.system);
-  Diagnostic::Error("是否支持后期处理效果: {0}", device.imageEffects ? "true" : "false");
-  Diagnostic::Error("支持最大贴图尺寸: {0}", device.maxTextureSize);
+  Diagnostic::Trace("设备名: {0}", device.name);
+  Diagnostic::Trace("设备类型: {0}", device.model);
+  Diagnostic::Trace("CPU核数: {0}", device.coreCount);
+  Diagnostic::Trace("CPU名称: {0}", device.processor);
+  Diagnostic::Trace("CPU频率: {0}", device.processorMHz);
+  Diagnostic::Trace("内存容量: {0}", device.memoryMB);
+  Diagnostic::Trace("显存容量: {0}", device.graphicsMemoryMB);
+  Diagnostic::Trace("显卡名称: {0}", device.graphics);
+  Diagnostic::Trace("操作系统: {0}", device.system);
+  Diagnostic::Trace("是否支持后期处理效果: {0}", device.imageEffects ? "true" : "false");
+  Diagnostic::Trace("支持最大贴图尺寸: {0}", device.maxTextureSize);
 }
 
 // Starts the service that loads bundles of pictures, and reports that the client has started.
@@ -162,7 +162,7 @@ void ClientBoot::Start() {
 void ClientBoot::OnApplicationQuit() {
   GameUdpClient::RudpDestroy();
   VUDEVIzorazo::OnQuitApp();
-  Diagnostic::Error("CGameBoot OnApplicationQuit");
+  Diagnostic::Trace("CGameBoot OnApplicationQuit");
 }
 
 void ClientBoot::OnDestroy() {

@@ -215,7 +215,7 @@ void GameUdpClient::RequestMissing(uint64_t received) {
   std::iota(request->loss_ids.begin(), request->loss_ids.end(), int16_t(1));  // 1, 2, 3, ...
   for (int copies = 0; copies < 2; ++copies) SendPacket(request);  // a single one could get lost: another round trip
   constexpr int firstMissing = 1;                                  // counted from the last delivered packet
-  Diagnostic::Error("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", received, last, firstMissing, size);
+  Diagnostic::Trace("HandleRUDP_SC_Data req miss:{0},curSeq:{1},lost:{2},size:{3}", received, last, firstMissing, size);
 }
 
 void GameUdpClient::HandleRUDP_SC_DataAck(const RUDP_SC_DataAck& packet) {

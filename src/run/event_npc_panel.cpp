@@ -178,8 +178,7 @@ static std::function<void()> AnswerAction(int choice) {
 }
 
 void GameEventNpc_Panel::InitAnimal(const TAnimalTask& task) {
-  // "Event of a small animal". It is no error, but the log only keeps errors.
-  Diagnostic::Error("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);
+  Diagnostic::Trace("[小动物事件] npcid= {0}   eventid={1}", task.iNpcID, task.iEventID);  // "event of a small animal"
   _ImgCent->sprite = ResourceManager::Load<Sprite>(Format("Images/Npc/img_animal_{0}", task.iNpcID));
   std::vector<std::string> lines;
   for (const std::string& id : CDTMgr::SpliteStrToString(task.sDialogue, '|'))

@@ -46,7 +46,6 @@
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
-using testing::AnyOf;
 using testing::Contains;
 using testing::Each;
 using testing::HasSubstr;
@@ -91,10 +90,7 @@ TEST(Run, IsWonOrLostWithEachOfTenSeeds) {
     ++resultCounts[run.result];
     EXPECT_GT(run.kills, 10);
     EXPECT_GT(run.gold, 0);
-    // The client also logs these events as errors: a captive leaves his cage, a boss chooses an attack, the client
-    // ends.
-    EXPECT_THAT(log.errors->Take(), Each(AnyOf(StartsWith("释放npc"), StartsWith("当前方法执行次数  JudgeBoosSkill"),
-                                               "CGameBoot OnApplicationQuit")));
+    EXPECT_THAT(log.errors->Take(), IsEmpty());
   }
   EXPECT_EQ(resultCounts["won"] + resultCounts["lost"], 10);
   EXPECT_GT(resultCounts["won"], resultCounts["lost"]);  // the game isn't too hard for the simple scripted player

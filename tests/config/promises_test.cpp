@@ -330,12 +330,7 @@ TEST_F(Promises, EachHeroHasASkillThatTakesSomeTime) {
   }
   ExpectEach(offered, [](int hero) {
     ErrorLog log;
-    LevelRun run([hero] {
-      BattleContext::Publish([hero](BattleContext& context) {
-        context.iRoleID = hero;
-        context.weapons.emplace();  // no weapons. Without this list, the game would log an error
-      });
-    });
+    LevelRun run([hero] { BattleContext::Publish([hero](BattleContext& context) { context.iRoleID = hero; }); });
     run.EnterHall();
     // Helpers appear in the middle of a cell. They couldn't shoot at a monster in the same place.
     for (MonsterEntity* const dummy : run.World().GetMonsters()) {

@@ -62,6 +62,15 @@ TEST_F(Files, WritesLogRecordsInTheirFormat) {
   EXPECT_TRUE(errors[0].ends_with("]: 1-2")) << errors[0];
 }
 
+TEST_F(Files, WritesTracesOnlyIntoTheLogFile) {
+  Diagnostic::Trace("{0} cores", 8);
+  Diagnostic::Error("no map");
+  const std::string records = FileUtil::FsReadAllText(Diagnostic::CurrentFilePath());
+  EXPECT_EQ(records.substr(recordHeadSize, 8), "8 cores\n");
+  EXPECT_THAT(records, EndsWith("no map\n"));
+  EXPECT_THAT(errors, ElementsAre(EndsWith("]: no map")));
+}
+
 TEST_F(Files, TheFirstErrorOfARunDeletesAllButTheNewestThreeLogFolders) {
   Diagnostic::Error("first");  // then creates a folder for today
   EXPECT_FALSE(fs::exists(root + "log/2020_01_01"));

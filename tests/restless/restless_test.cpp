@@ -137,14 +137,9 @@ class RestlessPlayer {
   void ReportFault(const std::string& fault) {
     if (reportedFaults.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << lastAction;
   }
-  // What the client logs as an error, though it works as it should.
+  // The server has sent a reply that can't be read.
   static bool IsExpected(const std::string& error) {
-    static constexpr std::string_view beginnings[] = {
-        "MainThreadDecode Exception", "TBagSlot error!",  // no reply that can be read
-        "InitWeapon error! weapons is null",              // a new player's first battle comes before the town
-        "当前方法执行次数"};                              // a trace of how a boss chooses its phase
-    return error == "close" ||                            // the player has closed the list of friends to invite
-           std::ranges::any_of(beginnings, [&](std::string_view begin) { return error.starts_with(begin); });
+    return error.starts_with("MainThreadDecode Exception") || error.starts_with("TBagSlot error!");
   }
 
   void DoRandomAction() {

@@ -41,7 +41,7 @@ bool PrisonerCage::HandleEvent(BaseEvent& event) {
 void PrisonerCage::OnReleaseConfirmed() {
   if (IsDisposed() || isConfirmed) return;  // the player may have been asked twice
   isConfirmed = true;
-  Diagnostic::Error("释放npc");  // "releases the person". Nothing is wrong, though the log has this as an error
+  Diagnostic::Trace("释放npc");  // "releases the person"
   if (BattleContext::Get().isTeamBattle) {
     ReleaseInTeam();
   } else {

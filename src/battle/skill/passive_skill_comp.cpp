@@ -47,7 +47,7 @@ std::vector<Ref<Entity>> PassiveSkill::TargetsOf(const PassiveSkillEventCfgBase&
 }
 
 void PassiveSkill::OnRecvInterestedEvents(const std::string& eventType) {
-  Diagnostic::Error("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);  // only a message, no error
+  Diagnostic::Trace("[PassiveSkill] OnRecvInterestedEvents eventType==>> " + eventType);
   for (const auto& event : mCfg.mEventList) {
     if (!event.Applies()) continue;
     for (const auto& target : TargetsOf(event)) {

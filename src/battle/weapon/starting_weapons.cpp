@@ -32,7 +32,7 @@ void Player::InitWeapon() {
   } else {
     const auto& alone = BattleContext::Get().weapons;
     if (!alone) {  // a new player's first run begins without a visit to the town
-      Diagnostic::Error("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
+      Diagnostic::Trace("InitWeapon error! weapons is null uin:{0}", PlayerUinID);
       return pickWeaponOfRow();
     }
     weapons = *alone;

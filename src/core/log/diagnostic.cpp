@@ -36,7 +36,7 @@ struct LogFile {
 LogFile& logFile = *new LogFile;  // never destroyed: other static objects may log while they end
 
 constexpr uintmax_t maxFileSize = 5 << 20;  // 5 MiB; only checked when a file is opened again
-constexpr const char* errorTag = "s_-1";    // see WriteLog()
+constexpr const char* textTag = "s_-1";     // see WriteLog()
 
 // 100 ns since 1970, or 0 if the system doesn't know it. SortNewestFirst then sorts by name, which is a date, too.
 int64_t CreationTime([[maybe_unused]] const std::string& path) {
@@ -142,7 +142,7 @@ void CallBack(const std::string& message) {
   } catch (...) {}  // Error() never throws
 }
 
-// The tag of a record is "s_12" for a message with the id 12 that was sent, and "r_12" if it was received. Errors have
+// The tag of a record is "s_12" for a message with the id 12 that was sent, and "r_12" if it was received. Texts have
 // "s_-1". If the log's folder can't be created, the log of this run ends.
 void WriteLog(const std::string& tag, std::string_view bytes) {
   std::string problem;
@@ -229,14 +229,16 @@ std::string Diagnostic::FormatText(std::string_view format, const std::vector<Te
   } catch (const Failure&) { return std::string(format); }
 }
 
+void Diagnostic::WriteTrace(const std::string& message) { WriteLog(textTag, message + "\n"); }
+
 void Diagnostic::WriteError(const std::string& message) {
-  WriteLog(errorTag, message + "\n");
+  WriteTrace(message);
   CallBack(message);
 }
 
 // Writes two records: the message, and the message with its time.
 void Diagnostic::WriteFatal(const std::string& message) {
-  WriteLog(errorTag, message + "\n");
+  WriteTrace(message);
   WriteError(FormatLogMsg(message));
 }
 

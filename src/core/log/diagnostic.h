@@ -1,5 +1,5 @@
-// The log of the whole client. Errors go to files, in one folder for each day, and to a callback. Log and Warn do
-// nothing.
+// The log of the whole client. Errors go to files, in one folder for each day, and to a callback. Traces only go to the
+// files. Log and Warn do nothing.
 #pragma once
 
 #include <functional>
@@ -60,9 +60,14 @@ class Diagnostic {
   static void Error(std::string_view format, const Args&... args) {
     WriteError(FormatText(format, {TextArg(args)...}));
   }
+  // As Error(), but without the callback: for what is no error, but helps to understand the errors around it.
+  template <class... Args>
+  static void Trace(std::string_view format, const Args&... args) {
+    WriteTrace(FormatText(format, {TextArg(args)...}));
+  }
 
   static std::string CurrentFilePath();
-  static void CloseLogFile();  // the next error opens it again
+  static void CloseLogFile();  // the next record opens it again
   static void Shutdown();      // ends the log of this run
 
   // Errors of downloads. Nothing here listens.
@@ -74,7 +79,7 @@ class Diagnostic {
   static std::vector<std::string> SearchNewestDateLogFile(int iDayCount);                // the newest of these folders
   static std::vector<std::string> SearchNewestLogFilePath(int dayCount, int fileLimit);  // up to fileLimit + 2 files
 
-  static constexpr int MAX_LOG_FOLDER_COUNT = 3;  // older ones are deleted with the first error of a run
+  static constexpr int MAX_LOG_FOLDER_COUNT = 3;  // older ones are deleted with the first record of a run
 
   // --- nothing here calls these
   template <class... Args>
@@ -82,12 +87,13 @@ class Diagnostic {
     WriteFatal(FormatText(format, {TextArg(args)...}));
   }
   static void SaveMsg(int msgID, std::string_view logBytes, bool send);  // send: the client has sent it
-  static void CloseAndResetLogFile();                                    // the next error begins a new file
+  static void CloseAndResetLogFile();                                    // the next record begins a new file
   static std::string WriteQueueToStream();
   static std::string LogFilesToZipStream(int day, int count);  // up to `count` files of the newest days, as an archive
 
  private:
   static std::string FormatText(std::string_view format, const std::vector<TextArg>& args);
+  static void WriteTrace(const std::string& message);
   static void WriteError(const std::string& message);
   static void WriteFatal(const std::string& message);
 };

@@ -97,7 +97,7 @@ class SideBarPanel : public CPanelBase {
     if (TaskPanel->HandleNotification(notification)) UnfoldTasks();
     if (notification.Name == Notifications::Friend_CloseTask) FoldAll();
     if (notification.Name == Notifications::Friend_CloseFriendInvite) {
-      Diagnostic::Error("close");  // only a trace in the log, not a failure
+      Diagnostic::Trace("close");
       Friends().ShowInviteBtn = showsFriends = false;
     }
     if (notification.Name == N::Mode_TeamUp::JoinRoomSuc) showsFriends = false;

@@ -5,6 +5,7 @@
 #include "battle/combat/entity_data.h"
 #include "battle/entity/player.h"
 #include "battle/sync/frame_sync_mgr.h"
+#include "battle/weapon/weapon_comp.h"
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "lobby/first_steps/battle_guide_manager.h"
@@ -117,7 +118,8 @@ TEST_F(NewPlayer, PlaysTheTutorialAndThenHisFirstRun) {
   WaitForTutorial();
   EXPECT_TRUE(RunUntil([&] { return IsOpen(WindowID_BattleGuide) && doneSteps == std::vector{1, 1, 0}; }));
   // The weapons of a run come from the town, where a new player hasn't been yet. So the hero gets the usual one.
-  EXPECT_THAT(errors.Take(), ElementsAre(testing::StartsWith("InitWeapon error! weapons is null")));
+  EXPECT_EQ(WorldMgr::Get()->EntHost()->WeaponComp->WeaponList().size(), 1u);
+  EXPECT_THAT(errors.Take(), testing::IsEmpty());
 
   // The pilot plays the battle, and the hand presses the button that each step of the tutorial shows.
   Pilot pilot([](const std::string&) {});

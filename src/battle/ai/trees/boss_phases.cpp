@@ -188,7 +188,7 @@ BehaviorNode CyclingBossTree::Build() {
 }
 
 BehaviorNode CyclingBossTree::JudgeBoosSkill() {
-  Diagnostic::Error("当前方法执行次数  JudgeBoosSkill.count +  1 :");  // no error: a trace of each call
+  Diagnostic::Trace("当前方法执行次数  JudgeBoosSkill.count +  1 :");
   const auto newCycle = Make<AIBehavior_sequence>();
   const int64_t hp = BossSkillDraw::HpPercent(*Entity);
   for (const auto& [id, seconds] : BossSkillDraw::DrawSequence(hp, phases)) AddStep(*newCycle, id, seconds);
