@@ -6,7 +6,10 @@
 //   Map/                             each drawing becomes a map file
 //   others                           are copied
 // The packed files have the paths by which the client asks for them.
+#include <fcntl.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -151,10 +154,23 @@ static void PackCollisions(const std::string& text, const fs::path& target) {
   Write(target / "CollisionCfg.bytes", config.ToBytes());
 }
 
+// Puts the folder `fresh` in the place of `old`, and deletes the old one. Games and tests may be running, and open
+// files by their paths: these always lead to a file, before and after the exchange.
+static void Replace(const fs::path& old, const fs::path& fresh) {
+  if (renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, old.c_str(), RENAME_EXCHANGE) == 0) {
+    fs::remove_all(fresh);  // now this is the old one
+  } else {                  // there is no old one, or this file system can't exchange folders
+    fs::remove_all(old);
+    fs::rename(fresh, old);
+  }
+}
+
 int main(int count, char** arguments) {
   if (count != 4) return std::cerr << "write_content SOURCE LIST TARGET\n", 2;
-  const fs::path source = arguments[1], target = arguments[3];
-  std::set<fs::path> files;  // sorted, so that every build packs the same bytes
+  const fs::path source = arguments[1], game = arguments[3];
+  const fs::path target = game.string() + ".new";  // takes the place of the game when it is complete
+  fs::remove_all(target);                          // of a packing that has failed or was interrupted
+  std::set<fs::path> files;                        // sorted, so that every build packs the same bytes
   std::istringstream list(ReadFile(arguments[2]));
   for (std::string name; std::getline(list, name);) files.insert(name);
   std::string configBlob;
@@ -205,5 +221,6 @@ int main(int count, char** arguments) {
   }
   if (failed) return 1;
   Write(target / "DataTable/china/data.bytes", configBlob);
+  Replace(game, target);
   return 0;
 }
