@@ -27,24 +27,35 @@ enum ExitCode {
   teamHadFaults = 4,  // the team lost a player, or the lobby server complained
 };
 
-static const char* const usage =
-    "play [--content FOLDER] [--run | --team N] [--map NAME] [--fast] [--seed N] [--threads 0|1|2] [--frames N]\n"
-    "  a new player goes all the way from the first screen to the log-out; the lobby server comes along\n"
-    "  --content  the packed game (content)\n"
-    "  --run      a run alone, without the way there\n"
-    "  --team     2 to 4 friends, each with a client of his own, find each other in the town and play a run together\n"
-    "  --map      plays this map alone: the name of a drawing without its extension, as Ruins\n"
-    "  --fast     as fast as the machine can; else in real time\n"
-    "  --seed     of the battle's chance (7)\n"
-    "  --threads  0: one thread, 1: the network on its own, 2: the battle on its own, too (2; with --fast 0)\n"
-    "  --frames   stops after so many logic frames\n";
+// No line is longer than 80 columns.
+static const char* const usage = R"(usage: play [OPTION...]
+
+A scripted player plays the game without a screen. He is new, and goes from the
+first screen through two runs to the log-out. The servers are in this program.
+
+  --fast            as fast as the machine can, instead of in real time
+  --run             one run alone: no login, no town and no server
+  --map NAME        one map alone, such as Ruins. The maps are in the game's
+                    folder Map/Cfg/eChapter/Main1
+  --team N          2 to 4 friends, each with a client in a process of his own,
+                    meet in the town and play a run together
+  --seed N          another number gives other battles. Without it: 7
+  --threads N       0: one thread for everything
+                    1: another one for the network
+                    2: a third one for the battle
+                    Without it: 2, or 0 with --fast
+  --frames N        stops after so many logic frames of 66 ms
+  --content FOLDER  the packed game. Without it: content
+)";
+
+static Failure WrongOption(const std::string& problem) { return Failure(problem + " (see --help)"); }
 
 template <class Number>
 static Number ParseNumber(std::string_view option, std::string_view text, Number highest) {
   Number number{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || end != text.data() + text.size() || number > highest) {
-    throw Failure("bad value for " + std::string(option) + ": " + std::string(text));
+    throw WrongOption("bad value for " + std::string(option) + ": " + std::string(text));
   }
   return number;
 }
@@ -93,36 +104,33 @@ static CommandLine ParseCommandLine(int count, char** arguments) {
   RunOptions& options = parsed.options;
   std::optional<eDemoThreadMode> threads;
   for (int i = 1; i < count; ++i) {
-    const std::string_view option = arguments[i];
+    const std::string option = arguments[i];
+    const auto takeValue = [&]() -> std::string_view {  // the argument behind the option
+      if (++i == count) throw WrongOption(option + " needs a value");
+      return arguments[i];
+    };
     if (option == "--help" || option == "-h") {
       parsed.wantsHelp = true;
       return parsed;
     }
     if (option == "--run") {
       parsed.isRunAlone = true;
-      continue;
-    }
-    if (option == "--fast") {
+    } else if (option == "--fast") {
       options.fast = true;
-      continue;
-    }
-    // All other options have a value behind them.
-    if (i + 1 == count) throw Failure("unknown or incomplete: " + std::string(option));
-    const std::string_view value = arguments[++i];
-    if (option == "--content") {
-      options.content = value;
+    } else if (option == "--content") {
+      options.content = takeValue();
     } else if (option == "--map") {
-      options.map = value;
+      options.map = takeValue();
     } else if (option == "--team") {
-      parsed.teamPlayers = ParseCount(option, value);
+      parsed.teamPlayers = ParseCount(option, takeValue());
     } else if (option == "--seed") {
-      options.seed = ParseNumber(option, value, std::numeric_limits<uint64_t>::max());
+      options.seed = ParseNumber(option, takeValue(), std::numeric_limits<uint64_t>::max());
     } else if (option == "--threads") {
-      threads = eDemoThreadMode(ParseNumber(option, value, unsigned(eDemoThreadMode::L_M_N)));
+      threads = eDemoThreadMode(ParseNumber(option, takeValue(), unsigned(eDemoThreadMode::L_M_N)));
     } else if (option == "--frames") {
-      options.frames = ParseCount(option, value);
+      options.frames = ParseCount(option, takeValue());
     } else {
-      throw Failure("unknown option: " + std::string(option));
+      throw WrongOption("unknown option: " + option);
     }
   }
   options.fromTheFirstScreen = !parsed.isRunAlone && !options.map;
@@ -143,7 +151,7 @@ int main(int count, char** arguments) try {
     throw Failure(game.string() + " holds no packed game" +
                   (exists(built / "DataTable") ? ": try --content " + built.string() : ""));
   }
-  if (teamPlayers && isRunAlone) throw Failure("a run alone, or a team: --run and --team do not go together");
+  if (teamPlayers && isRunAlone) throw WrongOption("a run alone, or a team: --run and --team do not go together");
   AcquireDataFolder();
   Console::sink = [](ConsoleLevel level, const std::string& text) {
     if (level == ConsoleLevel::Error) std::fprintf(stderr, "%s\n", text.c_str());

@@ -151,7 +151,11 @@ void OpenGame(const RunOptions& options) {
   Assets::SetRoot(options.content);
   CheckFile(options, FrameApplication::DATATABLE_FILE_PATH_LOCAL, [](const std::string& bytes) { ConfigBlob{bytes}; });
   CheckFile(options, ConfigMgr::CollisionCfgPath, [](const std::string& bytes) { CustomPhysicsConfig::Read(bytes); });
-  if (options.map && !Assets::ReadBytes(CMapMgr::GetMapPath(*options.map))) throw Failure("no map " + *options.map);
+  if (options.map) {
+    const std::string path = CMapMgr::GetMapPath(*options.map);
+    if (!Assets::ReadBytes(path))
+      throw Failure(Format("no map {0}: {1}/{2}.tmx is missing", *options.map, options.content, path));
+  }
   constexpr const char* townMap = "Level1_M_3_0000";
   if (options.map == townMap) throw Failure(*options.map + " is the town: a player without --map goes there");
 }
