@@ -189,10 +189,11 @@ void Pilot::ReportRoom(const CRoomInstance& room) {
   const bool isFighting = room.RoomState() == ERoomState::eFight;
   if (isFighting && room.CurLayer != reportedWave) {
     reportedWave = room.CurLayer;
-    const int monsters = room.GetCurRoomMonsterCount();
+    const int count = room.GetCurRoomMonsterCount();
+    const std::string monsters = Format(count == 1 ? "{0} monster" : "{0} monsters", count);
     reportLine(room.CurLayer <= room.TotalLayer
-                   ? Format("wave {0} of {1}: {2} monsters", room.CurLayer, room.TotalLayer, monsters)
-                   : Format("another fight: {0} monsters", monsters));  // begun by a trap, an animal or the gong
+                   ? Format("wave {0} of {1}: {2}", room.CurLayer, room.TotalLayer, monsters)
+                   : Format("another fight: {0}", monsters));  // begun by a trap, an animal or the gong
   }
   if (wasFighting && !isFighting && room.RoomState() == ERoomState::ePassed) reportLine("room cleared");
   wasFighting = isFighting;
