@@ -24,8 +24,10 @@ void TeamSlot::Report(const PlayerReport& report, const std::string& text) const
   send(socket, message.data(), message.size(), MSG_NOSIGNAL);  // if the team is gone, SyncWithTeam() fails
 }
 
+// The times in the reports differ by a nanosecond from player to player. So the players render one after the other, and
+// the lobby server gets their requests in the same order each time.
 void TeamPlayer::SyncWithTeam() {
-  PlayerReport report{.timeNs = Clock::Get().MonotonicNs(), .uin = Login_Module::Uin, .isDone = isDone};
+  PlayerReport report{.timeNs = Clock::Get().MonotonicNs() + slot.player, .uin = Login_Module::Uin, .isDone = isDone};
   if (Battle_Module::IsTeamMode()) {
     report.battleSeed = Battle_Module::GetModule().match->room->Seed;
     report.frame = client.GetPilot().hashedFrame;

@@ -13,7 +13,7 @@ struct PlayerReport {
     Finished,  // the player is done. The text is the result of the team's run
     Failed     // the text is the failure
   } kind = Waiting;
-  int64_t timeNs = 0;                    // ns of the player's clock
+  int64_t timeNs = 0;                    // ns of the player's clock, plus his number
   int64_t uin = 0;                       // the account's number; 0: none yet
   int battleSeed = 0;                    // the seed of the team's battle, which is higher for each new one
   int frame = 0;                         // the last frame of that battle with a known state; 0: no team battle

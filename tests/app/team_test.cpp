@@ -71,6 +71,12 @@ TEST_F(TeamTest, TwoPlayersFindEachOtherAndWinARunTogether) {
   }
 }
 
+// The players' processes run at any speed. But the lobby server gets their requests in the same order each time.
+TEST_F(TeamTest, PlaysTheSameEachTime) {
+  const std::string firstResult = CreateTeam(4).Play().ToString();
+  EXPECT_EQ(CreateTeam(4).Play().ToString(), firstResult);
+}
+
 TEST_F(TeamTest, HasTwoToFourPlayers) {
   EXPECT_THROW(CreateTeam(1), Failure);
   EXPECT_THROW(CreateTeam(5), Failure);
