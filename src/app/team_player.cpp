@@ -134,12 +134,13 @@ void TeamPlayer::OpenAddFriends() {
 // All players make friends with the first one. They know his account's number from the TeamReply.
 void TeamPlayer::Befriend() {
   befriendedLeader = teamReply.leader;
+  const int64_t leaderUin = teamReply.leaderUin;  // each frame may bring another leader
   if (befriendedLeader != slot.player) {
     OpenAddFriends();
-    tour.Type("请输入账号ID", std::to_string(teamReply.leaderUin));  // enter an account id
-    tour.Press("搜索");                                              // search
-    tour.Press("添加");                                              // add
-    return tour.Press("返回");                                       // back
+    tour.Type("请输入账号ID", std::to_string(leaderUin));  // enter an account id
+    tour.Press("搜索");                                    // search
+    tour.Press("添加");                                    // add
+    return tour.Press("返回");                             // back
   }
   const auto& data = Friend_Module::GetModule().GetModuleData();
   // The leader accepts the requests, until all others are his friends.
@@ -162,8 +163,8 @@ bool TeamPlayer::HasMatch() {
 void TeamPlayer::StartTeamRun() {
   while (!HasMatch()) {
     if (teamReply.leader != befriendedLeader) {
-      LeaveRoom();
       Befriend();
+      LeaveRoom();  // only now: at first, the player may still be on his way into the last leader's room
     } else if (befriendedLeader == slot.player) {
       Lead();
     } else {

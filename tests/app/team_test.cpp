@@ -92,6 +92,19 @@ TEST_F(TeamTest, GoesOnWithTwoOfFourPlayersWhenTheOthersAreLost) {
   EXPECT_EQ(run.players, 2);
 }
 
+TEST_F(TeamTest, GoesOnWhenTheLeaderIsLostBeforeAllAreInHisRoom) {
+  for (const char* const line : {"player_3 finds his friends", "  player_3 follows player_1"}) {
+    SCOPED_TRACE(line);
+    CreateTeam(4);
+    events.clear();
+    When(line, [this] { Kill(1); });
+    const TeamResult run = team->Play();
+    EXPECT_THAT(run.errors, ElementsAre(StartsWith("player_1 is lost")));
+    EXPECT_EQ(run.result, "won");
+    EXPECT_EQ(run.players, 3);
+  }
+}
+
 // While the lobby is closed, the question whether to try again covers the window in which the scripted player chooses
 // new skills. So the team may lose the run, and then the lobby opens again, too.
 TEST_F(TeamTest, GoesOnWhenTheLobbyDropsItsClientsAndIsClosedDuringTheRun) {
