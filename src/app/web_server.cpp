@@ -32,9 +32,11 @@ WebServer::~WebServer() {
   isStopping = true;
   shutdown(listener, SHUT_RDWR);  // ends the accept() of the other thread
   acceptThread.join();
-  for (const int client : clients) shutdown(client, SHUT_RDWR);
+  {
+    const std::lock_guard guard(lock);
+    for (const int client : clients) shutdown(client, SHUT_RDWR);  // ends what its thread waits for
+  }
   for (std::thread& thread : threads) thread.join();
-  for (const int client : clients) close(client);
   close(listener);
 }
 
@@ -72,7 +74,9 @@ void WebServer::ServeConnection(int client) {
     SendReply(client, received.substr(0, end));
     break;
   }
-  shutdown(client, SHUT_RDWR);  // the destructor closes the socket. Until then, no other one can get its number
+  const std::lock_guard guard(lock);  // the next connection may get the same number
+  std::erase(clients, client);
+  close(client);
 }
 
 bool WebServer::Wait(int client) const {

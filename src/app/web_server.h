@@ -49,7 +49,7 @@ class WebServer {
   std::mutex lock;  // of the members from here to `threads`
   std::map<std::string, std::deque<std::shared_ptr<const PreparedReply>>> pages;
   std::vector<std::string> requests;
-  std::vector<int> clients;
+  std::vector<int> clients;  // sockets of the open connections
   std::vector<std::thread> threads;
   std::thread acceptThread;
 };
