@@ -3,6 +3,7 @@
 
 #include "battle/entity/ai_entity.h"
 #include "battle/entity/player.h"
+#include "battle/sync/frame_sync_mgr.h"
 #include "battle/world/frame_time.h"
 #include "battle/world/world_mgr.h"
 #include "boot/client.h"
@@ -43,8 +44,12 @@ TEST_F(LogicThread, LoopsOnlyAboutOnceForEachLogicFrame) {
   EnterTown();
   const int64_t loopsBefore = LMDataOcean::mLogicThreadFrameCounter, timeBefore = battleStatus.aliveTime;
   const auto frames = [&] { return (battleStatus.aliveTime - timeBefore) / LogicFrameDeltaFP.raw; };
-  EXPECT_TRUE(WaitFor([&] { return frames() >= 5; }));
-  constexpr int otherLoops = 4;  // for events, and for the next frame
+  const auto render = [] {  // a whole rendered frame would also post events, and each wakes the logic core
+    FrameSyncMgr::OnRenderedFrame();
+    SleepBriefly();
+  };
+  EXPECT_TRUE(WaitFor([&] { return frames() >= 10; }, render));
+  constexpr int otherLoops = 8;  // for events, and after each moment in which a busy machine stands still
   EXPECT_LE(LMDataOcean::mLogicThreadFrameCounter - loopsBefore, frames() + otherLoops);
   Clock::Set(&clock);
 }

@@ -462,7 +462,8 @@ TEST_F(Launch, StartsWheneverTheClientWasKilledBefore) {
     const pid_t process = StartProcess([&] {
       Client client({.offeredFiles = {NewTablesFile()}});
       std::thread([=] {
-        WaitFor([&] { return std::filesystem::exists(tables + "all_table_data.zip.ctmp"); });
+        // On a busy machine, the update may be over before this thread looks for the first time.
+        WaitFor([&] { return FileUtils::Exists(tables + "all_table_data.zip.ctmp") || FileUtils::Exists(data); });
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
         kill(getpid(), SIGKILL);
       }).detach();
@@ -659,9 +660,10 @@ TEST_F(Launch, ShowsNoProgressOfTheLastDownloadAfterALogOut) {
                                [](const std::string& text) { return text.starts_with("正在更新 "); });
   };
   RunInProcess([&] {
-    SetDownload({.bytes = std::string(archive.size(), 'x')});  // has the wrong check sum
+    SetDownload({.bytes = std::string(archive.size(), 'x'), .holdsBody = true});  // has the wrong check sum
     Client client({.offeredFiles = {NewTablesFile()}});
     EXPECT_TRUE(client.RunUntil([&] { return showsProgress(client); }));
+    web->ReleaseBodies();
     EXPECT_TRUE(client.ReachesLogin());
     client.lobby.ignoresRequests = true;
     Login_Module::GetModule().LogOut();
