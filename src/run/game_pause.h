@@ -42,7 +42,7 @@ class GamePause_Panel : public CPanelBase {
   ChildList<GamePauseSkill_Panel> listSkillItems{this, "Skill_Contents/item_skill"};
   Child<Text> Text_select_skill_name{this, "Text_select_skill_name"},
       Text_select_skill_des{this, "Text_select_skill_des"};
-  Child<CButtonVok> Button_Sound{this, "Button_Sound", "设置"};  // "settings". It does nothing: there are none yet
+  Child<CButtonVok> Button_Sound{this, "Button_Sound", "设置"};        // "settings". It does nothing: there are none
   Child<CButtonVok> Button_Continue{this, "Button_Continue", "继续"};  // "continue"
   Child<CButtonVok> Button_Home{this, "Button_Home", "返回大厅"};      // "back to the town"
   bool isLeaving = false;  // the player has pressed Button_Home: ignores further presses

@@ -23,7 +23,7 @@ void MarlAnimatorView::Play(const std::string& clip, float fadeLength) {
   CallWhenModelIsSet([=, this] {
     if (!FindClip(clip)) return;  // ClipPlayer would play its default clip for an empty name
     lastClip = clip;
-    // The length itself has no effect yet, since CrossFade() changes the clip at once.
+    // The length itself has no effect, since CrossFade() changes the clip at once.
     fadeLength > 0 ? Anim->CrossFade(clip) : Anim->Play(clip);
   });
 }

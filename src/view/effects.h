@@ -1,5 +1,5 @@
 // Components of effect templates, which let an effect turn, grow, pulse and end by itself. Their time is scaled with
-// the game's speed. No template has AutoRotate, AutoScale or BillboardSprite yet: they wait for the art.
+// the game's speed. No template has AutoRotate, AutoScale or BillboardSprite: they are for a host with art.
 #pragma once
 
 #include <optional>

@@ -60,7 +60,7 @@ static void AddClip(ClipPlayer& body, const std::string& name, double length) {
   body.Add(name, clip);
 }
 
-// There are no model files yet, which would bring their clips along. So each figure gets clips without movements.
+// There are no model files, which would bring their clips along. So each figure gets clips without movements.
 static void AddClips(ClipPlayer& body, int id) {
   // The logic ends these clips itself, so their length doesn't matter.
   constexpr double anyLength = 1;  // s

@@ -590,7 +590,7 @@ TEST_F(Launch, OffersToRetryWhenNoLobbyAnswers) {
 }
 
 // After the tables, the client could also update its bundles, and then itself. But nothing in the client starts these
-// two updates yet. So this test and the next one do.
+// two updates. So this test and the next one do.
 TEST_F(Launch, LeadsToTheLoginAfterTheBundlesOnceTheServerReplies) {
   RunInProcess([&] {
     Client client;

@@ -48,7 +48,7 @@ struct SettingsTest : FolderTest {
 
 // --- assets
 
-// The game has no art yet, but needs an object for each picture.
+// The game has no art, but needs an object for each picture.
 TEST_F(AssetsTest, AreTheSamePlaceholderForAPathOfArtEachTime) {
   const auto icon = Assets::Load<Sprite>("Images/ItemIcon/7");
   ASSERT_TRUE(icon);

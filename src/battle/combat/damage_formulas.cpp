@@ -219,7 +219,7 @@ static FP DetourDamageChange(const BulletBaseEntity& bullet, const CAttributeBas
   return sum;
 }
 
-// A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted yet. Leaps to
+// A bullet hurts 30 % less after each detour. Bounces off walls are the only detours that are counted. Leaps to
 // another enemy and enemies on the way have the same value.
 const int CAttributeBase::damageChangePerDetour = -3000;
 

@@ -207,7 +207,7 @@ class CEntityData : public Object {
   FP BulletSpeed = 1;                          // nothing reads it
   std::unique_ptr<RecoveShield> recoveShield;  // null: not a hero
 
-  // --- elements of the entity's bullets. Nothing shows these yet
+  // --- elements of the entity's bullets. Nothing shows these
   GameBattleElementEnum ArrowTrailType = GameBattleElementEnum::eNone, ArrowHeadType = GameBattleElementEnum::eNone;
   void AddElement(GameBattleElementEnum e);
   void RemoveElement(GameBattleElementEnum e);

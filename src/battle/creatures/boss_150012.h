@@ -1,4 +1,4 @@
-// Two skills of boss 150012. The boss has no behaviour tree yet, so it only stands there, and nothing but tests uses
+// Two skills of boss 150012. The boss has no behaviour tree, so it only stands there, and nothing but tests uses
 // these.
 #pragma once
 

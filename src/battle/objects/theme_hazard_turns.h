@@ -1,4 +1,4 @@
-// Which hazards a room has, where they stand, and when they are on. No level has any yet. To give some to a room, put a
+// Which hazards a room has, where they stand, and when they are on. No level has any. To give some to a room, put a
 // RoomHazards for it into HazardSystem::m_MechanismRoomDic.
 //
 //   HazardSystem   ticks a RoomHazards for each room

@@ -1,6 +1,6 @@
 // The hazards of themed rooms: spikes, quicksand, sharks, burning tiles and lightning plates. They have no body, but
 // notice where the heroes step. theme_hazard_turns.h creates them, and switches them on and off. No level has such
-// hazards yet.
+// hazards.
 #pragma once
 
 #include <map>

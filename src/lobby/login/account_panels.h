@@ -1,5 +1,5 @@
 // The parts of the login window for registration, logins by phone, and lost accounts and passwords. They are hidden,
-// and no button of the window opens them yet.
+// and no button of the window opens them.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ class Login_Panel;
 
 class AccountPart : public Component {
  public:
-  virtual void OnLanguageChange() = 0;  // sets all labels. Nothing calls it yet
+  virtual void OnLanguageChange() = 0;  // sets all labels. Nothing calls it
 
  protected:
   void Awake() override { OnCreate(); }

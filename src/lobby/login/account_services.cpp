@@ -1,4 +1,4 @@
-// Services for accounts that no server offers yet: lost names and passwords, phone numbers, guests. The requests only
+// Services for accounts that no server offers: lost names and passwords, phone numbers, guests. The requests only
 // connect to the server. The functions for replies are ready, but nothing calls them.
 #include <algorithm>
 

@@ -27,7 +27,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   static inline bool bToggleAgree = false;      // the player has accepted the terms of use
   static inline std::string typedAccount;       // the name in the login window's field
   static inline bool mFirstRequestZone = true;  // the list of zones hasn't come yet
-  static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it yet
+  static inline bool EnableRealname = true;     // players have to prove their real name. Nothing reads it
 
   struct ModuleData {
     // The account that logs in or is logged in: a user name, or a phone number if _isPhoneNumber is set.
@@ -69,7 +69,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendEnterGameReqRelogin();
   void ReConnection();  // enters the game again as soon as there is a connection
 
-  // Account services (account_services.cpp, phone_codes.cpp). No server offers them yet: these functions only connect
+  // Account services (account_services.cpp, phone_codes.cpp). No server offers them: these functions only connect
   // to the server.
   void sendFindAccountReq(const std::string& phone);
   void sendFindPasswdReq(const std::string& phone, const std::string& code);

@@ -54,7 +54,7 @@ class Login_Panel : public CPanelBase {
   void OnBtnAccountOption();
   void OnBtnLogin();
   void OnBtnRegister();
-  void OnSocialLogin();             // asks for the terms of use. There is no such login yet
+  void OnSocialLogin();             // asks for the terms of use. There is no such login
   void ShowAnnoucement(bool show);  // in place of the fields and buttons
   void OnBtnAnnouce() { ShowAnnoucement(!_annoucementPanel->IsActive()); }
 

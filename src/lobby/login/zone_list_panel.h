@@ -1,5 +1,5 @@
 // A part of the login window where the player picks a zone of the server. It shows the groups of zones, and the zones
-// of the selected group. Nothing fills or opens it yet.
+// of the selected group. Nothing fills or opens it.
 #pragma once
 
 #include <functional>

@@ -1,6 +1,6 @@
 // Replaces the application by a newer version: asks the player, downloads the package, gives it the mark of the
 // installed one (the store that it comes from; see binary_patch.h), and passes it to the phone's installer. The
-// installer only gets packages that have the check sum from the server. Nothing starts this update yet. Main thread.
+// installer only gets packages that have the check sum from the server. Nothing starts this update. Main thread.
 #pragma once
 
 #include <functional>
@@ -60,7 +60,7 @@ class PackageUpdateManager : public UpdateManager<PackageUpdateManager> {
   void send_PKG_DOWNLOAD_Req();
 
   // Sends the request to a server that knows the versions of the application; its reply goes to
-  // parse_Pkg_Download_Rsp(). Empty, because there is no such server yet: the lobby server doesn't know them.
+  // parse_Pkg_Download_Rsp(). Empty, because there is no such server: the lobby server doesn't know them.
   static inline std::function<void(const GameClient::TPkgVerConfigReq&)> Send;
 
   // --- nothing here calls these

@@ -1,6 +1,6 @@
 // Updates the downloaded bundles: asks the lobby server for the list of resource packs (resource_update_config.h), and
 // downloads the pack for this version of the game. A full pack replaces all downloaded bundles, and an increment is
-// added to them. Nothing starts this update yet. Main thread.
+// added to them. Nothing starts this update. Main thread.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ class ResourceUpdateManager : public UpdateManager<ResourceUpdateManager> {
   // versionNumber: the application's, as in Build::versionNumber().
   void CheckResourceUpdate(UpdateCallback onComplete, UpdateCallback onGetMssage, int versionNumber,
                            std::function<void()> onStartDownload = {});
-  void ShowTips();  // asks the player whether to start the download. Nothing calls it yet
+  void ShowTips();  // asks the player whether to start the download. Nothing calls it
   void StartUpdate();
   int InstalledVersion() const;  // of the bundles; 0: unknown, and then nothing is updated
 

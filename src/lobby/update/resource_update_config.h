@@ -11,7 +11,7 @@
 //   BaseGameVer = 1000            the version of the game
 //   IncResPkgUrl, IncResPkgCRC and IncResPkgSize, as above
 //
-//   [5]                           a part of a pack, which nothing downloads yet
+//   [5]                           a part of a pack, which nothing downloads
 //   BaseGameVer = 1000
 //   Index = 2
 //   SubResPkgUrl, SubResPkgCRC and SubResPkgSize, as above

@@ -36,8 +36,7 @@ struct DelegateFun {
 
 class UpdateController : public Module<UpdateController>, public IReconnection {
  public:
-  // Each of these starts a step, or starts it again. The client only takes the first step: nothing starts the others
-  // yet.
+  // Each of these starts a step, or starts it again. The client only takes the first step: nothing starts the others.
   void startDataTableUpdate();
   void startResUpdate();
   void startPkgUpdate();

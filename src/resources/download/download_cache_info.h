@@ -1,5 +1,5 @@
 // The folder for downloads of one kind, which the player may choose. It is stored in the settings. Nothing here uses
-// this: there is no window for it yet. Main thread.
+// this: there is no window for it. Main thread.
 #pragma once
 
 #include <string>

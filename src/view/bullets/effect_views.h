@@ -56,7 +56,7 @@ class EffectViewTrailRenderer : public EffectView {
   bool isResetAtFirst = false;  // this was done
 };
 
-// Particles whose scale changes their width, but their height only if ScaleY is set. No template has this class yet.
+// Particles whose scale changes their width, but their height only if ScaleY is set. No template has this class.
 class EffectParticleView : public BaseEntityView {
  public:
   using BaseEntityView::SetScale;

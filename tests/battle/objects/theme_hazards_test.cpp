@@ -1,4 +1,4 @@
-// The hazards of themed rooms. No level has any yet, so each test puts one kind into a hall of 9 x 9 cells.
+// The hazards of themed rooms. No level has any, so each test puts one kind into a hall of 9 x 9 cells.
 #include "battle/objects/theme_hazard_turns.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// The login window: its fields, the announcement, the accounts of this device, and the parts that no button opens yet.
+// The login window: its fields, the announcement, the accounts of this device, and the parts that no button opens.
 #include <gmock/gmock.h>
 
 #include "config/data_table_mgr.h"
@@ -199,7 +199,7 @@ TEST_F(AccountList, BeginsWithTheLastUsedAccountAlsoIfTheClockWasSetBack) {
   EXPECT_THAT(RememberedAccounts(), ElementsAre("player_1", "player_3", "player_2"));
 }
 
-// --- parts of the window that no button opens yet: logins by phone, lost passwords, and the choice of a zone
+// --- parts of the window that no button opens: logins by phone, lost passwords, and the choice of a zone
 
 namespace {
 struct HiddenParts : LoginTest {
@@ -294,7 +294,7 @@ TEST_F(HiddenParts, StoreANewPasswordOnlyIfItIsLongEnoughAndTypedTwiceAlike) {
   EXPECT_EQ(data._sUserName, "player_1");
 }
 
-// Nothing fills the list yet, so the test does it: with a group, and a zone that belongs to it.
+// Nothing fills the list, so the test does it: with a group, and a zone that belongs to it.
 TEST_F(HiddenParts, ShowTheZonesOfTheSelectedGroup) {
   constexpr const char* zoneName = "城镇";
   constexpr int groupId = 3, otherGroupId = 4, zoneId = 31;

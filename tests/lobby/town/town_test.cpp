@@ -447,7 +447,7 @@ TEST_F(TownTest, ShowsTheTravellerInARunEvenIfSheIsOnTour) {
   EXPECT_TRUE(GetNpc(traveller)->IsActive);
 }
 
-// This bar isn't used in the game yet. It shows what a person wants, in gray if the player can't give it.
+// This bar isn't used in the game. It shows what a person wants, in gray if the player can't give it.
 TEST_F(TownTest, ShowsAPictureOfTheWishInAHealthBar) {
   NPCHPSlider& bar = Node::Create("bar", MarlGameViewMgr::Get().UIRoot_Common()).Add<NPCHPSlider>();
   const Image& hint = bar.GetNode().Child("HintImg").Require<Image>();

@@ -39,7 +39,7 @@ class PackageUpdate : public LobbyTest {
     version.sClientPkgCRC = crc;
     version.sPkgUpdateInfo = "Now with frogs";
     web.Put("/new.apk", {{.bytes = newPackage}});
-    // No server of the game knows this request yet. Here, the reply comes at once.
+    // No server of the game knows this request. Here, the reply comes at once.
     PackageUpdateManager::Send = [this](const GameClient::TPkgVerConfigReq& request) {
       EXPECT_EQ(request.sCltVersion, Build::versionName);
       PackageUpdateManager::GetModule().parse_Pkg_Download_Rsp(version);

@@ -1,5 +1,5 @@
 // The update of the downloaded bundles, which are files with resources. They come in packs: a full pack replaces all
-// bundles, and an increment is added to them. Nothing in the game starts this update yet.
+// bundles, and an increment is added to them. Nothing in the game starts this update.
 #include "lobby/update/resource_update.h"
 
 #include <gmock/gmock.h>
