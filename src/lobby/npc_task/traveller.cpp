@@ -96,11 +96,12 @@ void NPCTask_Module::ChangeTour(void (*change)(TTumeimeiInfo& tour)) {
 }
 
 void NPCTask_Module::QueryTourIn(int64_t seconds) {
-  const auto queryIfAway = [] {  // checks again, because another player may have logged in meanwhile
-    const auto& tour = GetModule().GetModuleData().TumeimeiInfo;
-    if (tour && tour->Status != InTown) GetModule().SendGetTumeimeiNpcInfo();
+  const auto query = [] {  // checks again, because another player may have logged in meanwhile
+    const ModuleData& data = GetModule().GetModuleData();
+    const bool isAway = data.TumeimeiInfo && data.TumeimeiInfo->Status != InTown;
+    if (isAway || data.isTourRefused) GetModule().SendGetTumeimeiNpcInfo();
   };
-  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, queryIfAway);
+  GlobalTimerSystem::Instance().AddTimerEventInTime(TumeimeiReturnTimerEventArgs::EventID, seconds, query);
 }
 
 void NPCTask_Module::SendDispatchTour(int item, int count) {

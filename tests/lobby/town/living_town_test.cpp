@@ -263,6 +263,17 @@ TEST_F(TravellersTour, EndsLaterIfTheServerRefusesToTell) {
   EXPECT_FALSE(*TownContext::Get().isTravellerOnTour);
 }
 
+TEST_F(TravellersTour, IsKnownSoonIfTheServerRefusesTheFirstQuery) {
+  ModuleBase::ClearPlayerData();  // as a log-out does
+  Login_Module::Uin = ownAccount;
+  server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_LOGIN_OVERLOAD);
+  NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();  // as after the next login
+  RunSeconds(1);
+  EXPECT_FALSE(NPCTask_Module::GetModule().GetModuleData().TumeimeiInfo);
+  RunSeconds(12);
+  EXPECT_TRUE(NPCTask_Module::GetModule().GetModuleData().TumeimeiInfo);
+}
+
 TEST_F(TravellersTour, IsNoErrorForAPlayerWhoHasNotMetHer) {
   server.RefuseNext(E_MSG_ID::E_MSG_ID_GET_TUMEIMEI_NPC_INFO, E_SVR_RET_UNKNOW_NPC);
   NPCTask_Module::GetModule().SendGetTumeimeiNpcInfo();
