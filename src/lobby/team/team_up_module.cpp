@@ -372,10 +372,12 @@ void TeamUp_Module::SendQueryCurrentRoomReq() {
                                      OnRefusal::CallbackHandlesError);
 }
 
-// Some servers reply with one of these errors if the player is in no room.
+// Some servers reply with one of these errors if the player is in no room, or may not return to it.
 static bool IsNoRoom(int error) {
-  return error == E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST || error == E_SVR_RET_PVP_ROOM_NOT_EXIST ||
-         error == E_SVR_RET_MATCH_PLAYER_NOT_FIND;
+  constexpr int codes[] = {E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST, E_SVR_RET_PVP_ROOM_NOT_EXIST,
+                           E_SVR_RET_MATCH_PLAYER_NOT_FIND,    E_SVR_RET_PVP_NOT_ENTER_BEFORE_NOT_REENTER,
+                           E_SVR_RET_PVP_OUT_NOT_REENTER_ROOM, E_SVR_RET_PVP_OFFLINE_TIMEOUT_NOT_REENTER_ROOM};
+  return std::ranges::find(codes, error) != std::end(codes);
 }
 
 // If the player is in a run without a team, he leaves the room: otherwise he would be taken out of his run when the

@@ -151,7 +151,8 @@ TEST_F(TeamTest, StartsNoRunAloneUntilThePlayerHasLeftHisRoom) {
 // Some servers have an error in place of an empty reply. The room's record may come with it.
 TEST_F(TeamTest, LeavesARoomThatTheServerDoesNotKnowAnyMore) {
   constexpr int noRoom[] = {E_SVR_RET_PVP_MATCH_ROOM_NOT_EXIST, E_SVR_RET_PVP_ROOM_NOT_EXIST,
-                            E_SVR_RET_MATCH_PLAYER_NOT_FIND};
+                            E_SVR_RET_MATCH_PLAYER_NOT_FIND,    E_SVR_RET_PVP_NOT_ENTER_BEFORE_NOT_REENTER,
+                            E_SVR_RET_PVP_OUT_NOT_REENTER_ROOM, E_SVR_RET_PVP_OFFLINE_TIMEOUT_NOT_REENTER_ROOM};
   int error = 0;
   server.On(E_MSG_ID_QUERY_CURRENT_ROOM, [&](LobbyClient& client, const TMsgReqQueryCurrentRoom&) {
     const auto reply = ::Make<TMsgResQueryCurrentRoom>();
