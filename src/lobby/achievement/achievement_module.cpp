@@ -195,11 +195,13 @@ void Achievement_Module::SendAchiValuereq(int type, int value) {
   const auto request = Make<TMsgReqReportAchi>();
   request->iAchiType = type;
   request->iFinishValue = value;
-  ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &Achievement_Module::OnProgress);
+  ProtoController::SendRequest(E_MSG_ID_REPORT_ACHI, request, &GetModule(), &Achievement_Module::OnProgress,
+                               OnRefusal::CallbackHandlesError);
 }
 
 void Achievement_Module::OnProgress(const TMsgReqReportAchi&, const Ref<TMsgRspReportAchi>& reply) {
-  if (!reply || TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
+  if (!reply || reply->iRet != 0) return;           // shows no error: the player hasn't pressed anything
+  if (TownContext::Get().isVisitingFriend) return;  // the list is the friend's now
   auto& achievements = GetModuleData().totalAchiList;
   for (const auto& update : reply->vUpdateList) {
     const auto found = std::ranges::find(achievements, update->iAchiID, &AchievementStruct::mAchiId);

@@ -13,6 +13,7 @@
 #include "platform/services/services.h"
 #include "run/leave_battle.h"
 #include "support/lobby_test.h"
+#include "support/recorder.h"
 #include "support/table_rows.h"
 #include "ui/framework/app_panel.h"
 
@@ -20,6 +21,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
 using testing::Not;
+using testing::StartsWith;
 using enum PanelType;
 
 namespace {
@@ -173,6 +175,16 @@ TEST_F(AchievementTest, KnowsProgressAndClaimsWhoseRepliesWereUnreadable) {
   museum.SendActivateAchiReq(killMonsters);
   RunFrames();
   EXPECT_TRUE(museum.GetModuleData().Find(killMonsters)->IsActivated());
+}
+
+// The client reports kills in a fight by itself.
+TEST_F(AchievementTest, ShowsNoErrorIfABusyServerRefusesAReport) {
+  const auto recorder = ::Make<Recorder>();
+  for (const int code : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
+    server.RefuseNext(E_MSG_ID::E_MSG_ID_REPORT_ACHI, code);
+    ReportKills(1);
+  }
+  EXPECT_THAT(Recorder::Take(), Not(Contains(StartsWith("tip "))));
 }
 
 TEST_F(AchievementTest, OffersTheNextAwardWhenTheReplyToAClaimWasLost) {
