@@ -21,7 +21,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// Bytes of a log record before its text: the tag "s_-1", which marks an error, and the time, each after its length, and
+// Bytes of a log record before its text: the tag "s_-1", which marks a text, and the time, each after its length, and
 // two bytes for the length of the text.
 constexpr uintmax_t recordHeadSize = 29;
 constexpr uintmax_t maxTextSize = 65535;  // of a record

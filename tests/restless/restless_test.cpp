@@ -137,7 +137,7 @@ class RestlessPlayer {
   void ReportFault(const std::string& fault) {
     if (reportedFaults.insert(fault).second) ADD_FAILURE() << fault << "\nafter " << lastAction;
   }
-  // The server has sent a reply that can't be read.
+  // True for errors about a reply that can't be read: the server damages some.
   static bool IsExpected(const std::string& error) {
     return error.starts_with("MainThreadDecode Exception") || error.starts_with("TBagSlot error!");
   }

@@ -1,9 +1,9 @@
-// Bombs that explode where they are made.
+// Bombs that hurt where they are made.
 //
 // InstantExplosion, and StrikingBomb at its start, hurt only the hero at whom their monster aims, and not the friends
 // beside him. The fights are made with this rule: without it, the Diver would take a third more HP from a team of four.
-// It also holds for explosions of the Doublet, the Lamplighter and the Gazer. What lies on the ground, such as a fire
-// or a mine, hurts all heroes in it.
+// It also holds for explosions of the Doublet, the Lamplighter and the Gazer. But a StrikingBomb hurts every hero whom
+// its body touches, and what lies on the ground, such as a fire or a mine, hurts all heroes in it.
 #pragma once
 
 #include "battle/bullet/bombs.h"
@@ -23,7 +23,8 @@ class InstantExplosion : public ExplodingBullet {
 };
 using Bullet12000301 = InstantExplosion;  // old name
 
-// At its start, hurts its owner's target if that is near. Then it flies, and explodes at its end.
+// At its start, hurts its owner's target if that is near, unless its body has touched somebody already. Then it flies,
+// and explodes at its end.
 class StrikingBomb : public ExplodingBullet {
  public:
   FP Radius() const override { return AoeRadius(); }
@@ -31,7 +32,7 @@ class StrikingBomb : public ExplodingBullet {
 };
 using Bullet11000201 = StrikingBomb;  // old name
 
-class SlamStrike : public StrikingBomb {  // hurts only its owner's target
+class SlamStrike : public StrikingBomb {
  public:
   void TrigEffect() override {}  // no explosion
 };

@@ -369,7 +369,7 @@ class EmberBlade : public MeleeWeapon {  // old name: HeroWeapon90012
   }
   void OnChargeBegin() override {
     MeleeWeapon::OnChargeBegin();
-    const bool goesOn = player->CumulatedTime > 0;  // he has only begun or stopped to walk
+    const bool goesOn = player->CumulatedTime > 0;  // true: he has only begun or stopped to walk
     if (!goesOn) BurnEnemiesNearby();
   }
   void OnChargeEnd() override {

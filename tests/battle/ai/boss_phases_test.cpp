@@ -14,6 +14,7 @@
 
 using monsters::conjurer;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -81,7 +82,7 @@ TEST_F(BossPhasesTest, ABossPlaysOneSequenceOfItsPhaseInEachCycle) {
   EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 ", "15000602 15000604 "));
   boss->SetHPValue(1);  // less than a percent
   EXPECT_THAT(playTwentyCycles(), ElementsAre("15000601 15000602 ", "15000603 15000605 "));
-  log.Take();  // each choice of a cycle leaves a note for developers, which is logged as an error
+  EXPECT_THAT(log.Take(), IsEmpty());
   tree->Terminate();
 }
 

@@ -385,6 +385,19 @@ TEST_F(BossesTest, TenRingsOfBulletsFollowEachOther) {
 
 // --- the burner, boss 150005
 
+TEST_F(BossesTest, ThePictureOfAPullIsAheadOfTheBossWhereverItFaces) {
+  constexpr int pull = 15000505, picture = 1500050501;
+  for (const TSVector toHero : {TSVector{0, 0, 1}, {1, 0, 0}, {0, 0, -1}}) {
+    const auto boss = AddBossWith(pull, run.Hero().Position() - toHero * 6);
+    boss->AttackCtrl->RotateHero(&run.Hero());  // the pull itself doesn't turn the boss
+    ASSERT_TRUE(WaitForBullets(picture));
+    const TSVector fromBoss = Bullets(picture)[0]->posBorn - boss->Position();
+    EXPECT_NEAR(fromBoss.Dot(toHero).ToFloat(), 1, 0.05);
+    RemoveBoss(*boss);
+    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the pull has moved him
+  }
+}
+
 TEST_F(BossesTest, AStrikeComesASecondLaterWhereTheHeroStood) {
   constexpr int strike = 15000501;
   for (const bool heroStays : {true, false}) {
@@ -1002,19 +1015,6 @@ TEST_F(BossesTest, SatellitesSpiralOutwardAroundTheirBullet) {
 }
 
 // --- all bosses
-
-TEST_F(BossesTest, ThePictureOfAPullIsAheadOfTheBossWhereverItFaces) {
-  constexpr int pull = 15000505, picture = 1500050501;
-  for (const TSVector toHero : {TSVector{0, 0, 1}, {1, 0, 0}, {0, 0, -1}}) {
-    const auto boss = AddBossWith(pull, run.Hero().Position() - toHero * 6);
-    boss->AttackCtrl->RotateHero(&run.Hero());  // the pull itself doesn't turn the boss
-    ASSERT_TRUE(WaitForBullets(picture));
-    const TSVector fromBoss = Bullets(picture)[0]->posBorn - boss->Position();
-    EXPECT_NEAR(fromBoss.Dot(toHero).ToFloat(), 1, 0.05);
-    RemoveBoss(*boss);
-    run.Hero().SetPosition(Hall().GetRoomCenterWorldPos());  // the pull has moved him
-  }
-}
 
 // The bullets would hit heroes who can't move in the scene of the boss's death.
 TEST_F(BossesTest, TheBulletsOfABossEndWhenItDies) {
