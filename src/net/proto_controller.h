@@ -2,59 +2,55 @@
 #pragma once
 
 #include <functional>
-#include <set>
-#include <tuple>
+#include <optional>
 #include <utility>
 
 #include "net/message_router.h"
+#include "net/proto_error_tip.h"
 
-// The texts for the error codes with which the server refuses a request.
-struct ProtoErrorTip {
-  static std::string GetErrorText(int code);
-  static void ShowTips(int code);
-};
-
-// What happens if the server refuses a request, that is, if its reply has an error code.
+// What happens if the server refuses a request, that is, if its reply has an error code. It is different for lists that
+// Refresh() has requested: ProtoController never shows their errors. And if the server is only busy, the callback gets
+// no reply in either case.
 enum class OnRefusal {
-  ShowErrorToPlayer,     // ProtoController shows the error's text, and calls the callback without a reply
+  ShowErrorToPlayer,     // ProtoController shows the error's text, and the callback gets no reply
   CallbackHandlesError,  // the callback gets the reply with its error code, and decides what the player sees
 };
 
 class ProtoController : public MessageRouter<ProtoController> {
  public:
-  // Sends a record without waiting for a reply. If the connection is lost, this starts a reconnect, and the message is
-  // sent afterwards. But it is lost after a log-out, and while the player is asked whether to connect again. Any
-  // thread; the caller must not change the record any more.
+  // Sends a record without waiting for a reply. Without a connection, it is sent on the next one. But it is lost after
+  // a log-out, and while the player is asked whether to connect again. Any thread; the caller must not change the
+  // record any more.
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
   static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for tests: sees each record, also offline
 
   // Sends a request, and calls `onReply` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
-  // The reply is null if the server refused (see OnRefusal), or if no reply came that can be read. After a log-out,
-  // `onReply` is not called any more, except for the reports below. Main thread.
+  // Main thread. The reply is null if
+  // - the server refuses; see OnRefusal for the other way
+  // - the reply can't be decoded, or none comes for 75 s (for logins and registrations: 120 s)
+  // - the connection is lost.
+  // After a log-out, `onReply` isn't called any more.
+  //
+  // A request may have to wait in a queue before it is sent: until the player has entered the game on this connection,
+  // and while an exclusive turn waits or has pending requests. The 75 s begin when it is sent.
+  //
+  // After a null reply, the server may have done what was requested, or not. So the owner's public function Refresh()
+  // is called, if there is one. It has to request everything that the owner shows. If one of these lists doesn't come,
+  // it is called again after a pause, until all have come. But a list that the server refuses isn't requested again,
+  // unless the server is only busy. After a lost connection, the next entry into the game refreshes everything.
+  //
+  // Two kinds of requests are different. What the player has done and can't do again, such as kills, is sent again
+  // after a loss: see SurvivesLoss(). And an entry into the game waits until it gets its reply: see WaitForEntry().
   //
   // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
-  // an id that is used here must not be sent with sendMsg, too: its reply would go to the wrong request.
-  //
-  // If no reply comes for 15 s, the request is overdue, and the server may or may not have done what it asked for. Then
-  // the owner's public function Refresh() is called. It has to request everything that the owner shows. The overdue
-  // request ends, with a null reply, when a later request of this owner gets its reply, or at once if Refresh()
-  // requests nothing. For owners without Refresh(), a hello is sent to the server in its place. A request also ends
-  // with its connection, or after 75 s. After each login, everything is refreshed anyway, so a callback that gets no
-  // reply need not request anything. Only messages about what can't be repeated, such as kills, don't end with their
-  // connection: they are sent again on the next one, up to twice. Reports that are still queued at a log-out are sent
-  // after the player's next login. While the server is slow, the 15 s become up to 60 s. If a busy server refuses a
-  // request of Refresh(), `onReply` gets a null reply, and Refresh() is called again later, until the list comes.
-  //
-  // The requests of IsGettingIn() are never overdue, and end with their reply or their connection. But after 120 s,
-  // E_MSG_ID_RES_DOWNLOAD ends, and `onReply` of a login gets a null reply, and later perhaps the real one.
+  // an id that is used here must not be sent with sendMsg, too. And a reply that comes after the end of its request
+  // goes to the next pending request with this id, or to the handlers of addRecvCallback() if there is none.
   template <class Request, class Owner, class Base, class Reply>
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&),
                           OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
-    CheckRecord(id, typeid(Reply));
-    SendOrQueue(Make<TypedRequest<Request, Reply>>(id, request, onRefusal, GetRefreshHandler(owner),
-                                                   ::Handler(owner, onReply)));
+    Track(id, request, owner, onRefusal, ::Handler(owner, onReply));
   }
   // The same, with a value that is passed on to the callback:
   //   ProtoController::SendRequest(id, request, this, &M::OnAward, IsInTown());
@@ -63,17 +59,15 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void SendRequest(E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                           void (Base::*onReply)(const Request&, const Ref<Reply>&, Context),
                           std::type_identity_t<Context> context, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
-    CheckRecord(id, typeid(Reply));
-    SendOrQueue(Make<TypedRequest<Request, Reply, Context>>(id, request, onRefusal, GetRefreshHandler(owner),
-                                                            ::Handler(owner, onReply), context));
+    Track(id, request, owner, onRefusal, ::Handler(owner, onReply), context);
   }
   // Like SendRequest, but does nothing while an equal request is pending or queued. Use it if the player may press a
-  // button twice. In a Refresh() it always sends the request.
+  // button twice.
   template <class Request, class... Rest>
   static void SendUnlessPending(E_MSG_ID id, const Ref<Request>& request, Rest&&... rest) {
     if (!IsPending(id, *request)) SendRequest(id, request, std::forward<Rest>(rest)...);
   }
-  // True while a request with this id and the same content is pending or queued. Always false in a Refresh().
+  // True while a request with this id and the same content is pending or queued.
   static bool IsPending(E_MSG_ID id, const TarsStruct& request);
   // The same, whether the request's field `isForAd` is true or false. So the player can't get the same thing twice,
   // once for its price and once for an ad.
@@ -88,136 +82,108 @@ class ProtoController : public MessageRouter<ProtoController> {
     return isOtherPending || isSamePending;
   }
   static bool IsPending(E_MSG_ID id);  // true while any request with this id is pending or queued
-  // True while the reply to a matching request is expected soon. False without a connection, until the player has
-  // logged in again, and while the request is overdue or queued behind an overdue one.
+  // True while the reply to a matching request should come soon. False without a connection, before the player has
+  // entered the game on it, and while the server is slow: it has let a request wait for over 15 s.
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
-  // Sends a record that gets no reply. Unlike sendMsg, it waits until the player has logged in again after a loss.
+  // Sends a record that gets no reply. Unlike sendMsg, this may wait in the queue.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `turn` as soon as no other request is pending and all received messages have been handled. While the requests
-  // that `turn` sends are pending, all others are queued, except for those of a Refresh(), hellos and logins. So the
-  // caller can tell what these requests have changed. `turn` is not called if the connection ends before.
-  static void RunExclusively(std::function<void()> turn);
+  // Calls `turn` as soon as no request but hellos is pending, and all received messages have been handled. While the
+  // requests that `turn` sends are pending, the player's are queued. So the caller can tell what these requests have
+  // changed. `turn` is not called if the connection ends before.
+  static void RunExclusively(std::function<void()> turn) { QueueTurn(queued.end(), std::move(turn)); }
+  // The same, but before all that is queued already, since that could change what `turn` looks at.
+  static void RunExclusivelyNext(std::function<void()> turn) { QueueTurn(queued.begin(), std::move(turn)); }
 
   // --- for the connection
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
   static bool HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply);
   static void EndLostRequests(int connection);  // those of earlier connections; see QVNetwork::ConnectionNumber()
-  static bool IsGettingIn();  // a login, a registration, E_MSG_ID_ENTER_GAME or E_MSG_ID_RES_DOWNLOAD is pending
-  // Call it after all messages. seconds: since the last call. silentSeconds: without a message while a request waits.
-  static void AdvanceTimeouts(double seconds, double silentSeconds);
-  static bool HasPendingRequests() { return !std::ranges::all_of(pending, &TrackedRequest::isRedundant); }
-  // 30 to 120 s. The server replies to something within this time, or the connection is given up, unless IsGettingIn().
-  static double ReplyTimeout() { return 2 * overdueAfter; }
-  static void ClearRequests() {  // when the client ends: drops all requests, and calls no callbacks
-    pending.clear(), queued.clear(), unsentReports.clear(), plannedRefreshes.clear();
-    overdueAfter = usualOverdueAfter, refreshPause = 0;
-  }
-  static void EndSession();  // for a log-out: ends all requests, but keeps unsent reports for the player's next login
+  // Ends requests after their timeout, calls Refresh() of their owners, and sends what is queued. Call it in each frame
+  // in which all received messages have been handled. seconds: the length of this frame; 0 without a connection.
+  // silentSeconds: since the server's last message.
+  static void Update(double seconds, double silentSeconds);
+  static bool HasPendingRequests() { return !pending.empty(); }
+  // These two drop all requests without calling their owners. EndSession() is for a log-out: what the player has done
+  // waits for his next login, if it was still queued.
+  static void EndSession();
+  static void ClearRequests();
 
  private:
-  // A request from SendRequest() until it ends. It goes through these states:
-  //   queued   waits in `queued` until it can be sent, which is mostly at once
-  //   pending  has been sent, and waits in `pending` for its reply
-  //   overdue  the same, but no reply has come in time. The owner has been refreshed
-  //   ended    is in no list. Its callback has been called, except after a log-out
+  enum class Sender {
+    Player,         // or a feature by itself
+    Refresh,        // an owner's Refresh(), or the callback of an entry into the game: they request lists
+    ListCallback,   // the callback of such a list, or of a request that was made there
+    ExclusiveTurn,  // a callback of RunExclusively()
+  };
+  // A request from SendRequest() until it ends. It may wait in `queued` first. When it was sent, it is in `pending`.
+  // Exclusive turns and the records of SendReport() have their place in the queue, too, but are never pending.
   struct TrackedRequest : Object {
-    TrackedRequest(E_MSG_ID id, Ref<TarsStruct> request, ::Handler<> refresh)
-        : id(id), request(std::move(request)), refresh(refresh) {}
-    virtual void Send();  // makes it pending
-    // Calls the owner's callback. False: the request was refused, and the player has seen the error's text.
-    virtual bool CallOwner(const Ref<TarsStruct>& reply) = 0;
-    virtual int ErrorCode(const TarsStruct&) const { return 0; }  // of a reply; 0: not refused
-    bool IsRepeatedAfterLoss() const;  // it is sent again if its connection is lost before the reply
-    const E_MSG_ID id;
-    const Ref<TarsStruct> request;
-    const ::Handler<> refresh;  // the owner's Refresh(), or a hello
-    int connectionNumber = 0;   // QVNetwork::ConnectionNumber() when it was queued, and again when it was sent
-    double waitedSeconds = 0;   // since it was sent, or since its owner's last refresh: tells when it is overdue
-    double ageSeconds = 0;      // since it was sent: tells when it ends. A refresh has the age of the request behind it
-    double sentSecondsAgo = 0;  // since it was sent, also for a refresh: tells how fast the server is
-    double repeatedAtAge = 0;   // ageSeconds when it was last sent again; 0: only sent once
-    bool isExclusive = false;   // sent by a callback of RunExclusively: others are queued until this request ends
-    bool isRefresh = false;     // sent by a refresh or right after a login
-    bool isOverdue = false;
-    bool isUnreadable = false;  // its reply came, but couldn't be decoded. It soon becomes overdue
-    bool isRedundant = false;   // an older request for the same list got the reply: nothing waits for another
-    int repetitions = 0;        // how often it was sent again, or replaced a login, less the refusals by a busy server
+    bool IsPartOfRefresh() const { return sender == Sender::Refresh || sender == Sender::ListCallback; }
+    bool SurvivesLoss() const;  // it is sent again if its connection is lost
+    E_MSG_ID id{};
+    Ref<TarsStruct> request;
+    OnRefusal onRefusal{};
+    std::optional<::Handler<>> refresh;                           // the owner's Refresh(); empty: there is none
+    std::function<void(const Ref<TarsStruct>& reply)> callOwner;  // empty: no reply will come
+    int (*getErrorCode)(const TarsStruct& reply) = nullptr;       // 0: not refused
+    std::function<void()> turn;                                   // of RunExclusively(); empty: this is a request
+    const Sender sender = ProtoController::sender;                // who is making it
+    int connectionNumber = CurrentConnection();                   // when it was made, and again when it was sent
+    double ageSeconds = 0;                                        // since it was last sent
+    int repetitions = 0;                                          // how often it was sent again, or has to be
   };
-  // A callback of RunExclusively. It has its place in the queue, like a request, but is never pending.
-  struct ExclusiveTurn : TrackedRequest {
-    explicit ExclusiveTurn(std::function<void()> turn)
-        : TrackedRequest({}, nullptr, GetHelloHandler()), turn(std::move(turn)) {}
-    void Send() override;
-    bool CallOwner(const Ref<TarsStruct>&) override { return true; }
-    const std::function<void()> turn;
-  };
-  struct Report : TrackedRequest {  // a record of SendReport. It is queued like a request, but never pending
-    Report(E_MSG_ID id, Ref<TarsStruct> record) : TrackedRequest(id, std::move(record), GetHelloHandler()) {}
-    void Send() override { sendMsg(id, request); }
-    bool CallOwner(const Ref<TarsStruct>&) override { return true; }
-  };
-  template <class Request, class Reply, class... Context>  // Context: nothing, or the type of one value
-  struct TypedRequest : TrackedRequest {
-    using Callback = ::Handler<const Request&, const Ref<Reply>&, Context...>;
-    TypedRequest(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, ::Handler<> refresh, Callback onReply,
-                 const std::decay_t<Context>&... context)
-        : TrackedRequest(id, request, refresh), onRefusal(onRefusal), onReply(onReply), context(context...) {}
-    bool CallOwner(const Ref<TarsStruct>& record) override {
-      Ref<Reply> reply(dynamic_cast<Reply*>(record.Get()));
-      const bool isRefused = reply && reply->iRet != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
-      if (isRefused) {
-        // The server may refuse a repetition because only the first reply was lost.
-        if (repetitions == 0) ProtoErrorTip::ShowTips(reply->iRet);
-        reply = nullptr;
-      }
-      std::apply([&](const auto&... value) { onReply(static_cast<const Request&>(*request), reply, value...); },
-                 context);
-      return !isRefused;
-    }
-    int ErrorCode(const TarsStruct& reply) const override { return dynamic_cast<const Reply&>(reply).iRet; }
-    const OnRefusal onRefusal;
-    const Callback onReply;
-    const std::tuple<std::decay_t<Context>...> context;
-  };
+  template <class Request, class Owner, class Reply, class... Context>  // Context: nothing, or the type of one value
+  static void Track(E_MSG_ID id, const Ref<Request>& request, Owner* owner, OnRefusal onRefusal,
+                    const ::Handler<const Request&, const Ref<Reply>&, Context...>& onReply,
+                    const std::decay_t<Context>&... context) {
+    CheckRecord(id, typeid(Reply));
+    const auto tracked = Make<TrackedRequest>();
+    tracked->id = id;
+    tracked->request = request;
+    tracked->onRefusal = onRefusal;
+    tracked->refresh = GetRefreshHandler(owner);
+    tracked->callOwner = [=](const Ref<TarsStruct>& reply) {
+      onReply(*request, Ref<Reply>(dynamic_cast<Reply*>(reply.Get())), context...);
+    };
+    tracked->getErrorCode = [](const TarsStruct& reply) { return int(dynamic_cast<const Reply&>(reply).iRet); };
+    SendOrQueue(tracked);
+  }
   template <class Owner>
-  static ::Handler<> GetRefreshHandler(Owner* owner) {
+  static std::optional<::Handler<>> GetRefreshHandler(Owner* owner) {
     if constexpr (requires { owner->refresh; })  // a member that leads to another module's Refresh()
       return owner->refresh;
     else if constexpr (requires { owner->Refresh(); })
-      return {owner, &Owner::Refresh};
+      return ::Handler<>(owner, &Owner::Refresh);
     else
-      return GetHelloHandler();
+      return {};
   }
-  static ::Handler<> GetHelloHandler();  // for owners without Refresh()
+  template <class Matches>
+  static bool IsAnyRequest(Matches isMatch) {  // pending or queued
+    return std::ranges::any_of(pending, isMatch) || std::ranges::any_of(queued, isMatch);
+  }
+  static int CurrentConnection();  // QVNetwork::ConnectionNumber()
   static bool CanSendRequests();
-  static void SendOrQueue(Ref<TrackedRequest> request);
-  enum class ReceivedMessages { MayBeWaiting, AreAllHandled };
-  static void SendQueued(ReceivedMessages messages = ReceivedMessages::MayBeWaiting);
-  static void PlanRefresh(const ::Handler<>& refresh);
-  static void CallPlannedRefreshes(double seconds);  // seconds: since the last call
-  static void HandleUnreadableReply(const Ref<TrackedRequest>& request);
-  static void AdaptToServer(E_MSG_ID repliedId);
-  static void End(const Ref<TrackedRequest>& request, const Ref<TarsStruct>& reply);
-  static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);  // may send it again
-  static void RefreshOverdue();
-  static void CallRefresh(const ::Handler<>& refresh, double age);
+  static bool IsTurnsRequestPending();
+  static void CallAs(Sender now, const char* boundary, const std::function<void()>& callback);
+  static void QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, std::function<void()> turn);
+  static void SendOrQueue(const Ref<TrackedRequest>& request);
+  static void Send(const Ref<TrackedRequest>& request);
+  static void SendQueued();
+  static void End(const Ref<TrackedRequest>& request, Ref<TarsStruct> reply);
+  static void PlanRefresh(const TrackedRequest& failed, int errorCode);
+  static void RefreshOwners(double seconds);
+  static void OnEntered(int connection);
+  static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);
+
+  static inline Sender sender = Sender::Player;            // of the requests that are made now
   static inline std::vector<Ref<TrackedRequest>> pending;  // wait for their replies, the oldest first
   static inline std::vector<Ref<TrackedRequest>> queued;   // wait to be sent
-  // What the player had done without a connection when he was logged out. It is dropped if another player logs in.
-  static inline std::vector<Ref<TrackedRequest>> unsentReports;
-  static inline int64_t reportingPlayer = 0;                // his Session::Uin
-  static inline std::vector<::Handler<>> plannedRefreshes;  // of owners whose lists a busy server has refused
-  static inline double secondsToRefresh = 0;                // until they are called, all at once
-  static inline double refreshPause = 0;  // the last pause before that, in s; 0: the server isn't busy
-  // The ids that were sent by a refresh or right after a login. They request lists, so one reply serves all pending
-  // requests with the same id.
-  static inline std::set<E_MSG_ID> refreshIds;
-  static inline int enteredConnection = 0;     // on which E_MSG_ID_ENTER_GAME succeeded. -1: not since it was last sent
-  static inline bool isRefreshing = false;     // requests made now belong to a refresh, and aren't queued
-  static inline double refreshAgeSeconds = 0;  // the age of requests made now; 0 outside of a refresh
-  static inline bool isInExclusiveTurn = false;  // a callback of RunExclusively is running
-
-  // The time without a reply until a request is overdue, in s. It is longer while the server is slow.
-  static constexpr double usualOverdueAfter = 15;
-  static inline double overdueAfter = usualOverdueAfter;
+  static inline int enteredConnection = -1;                // on which the player has entered the game; -1: none
+  static inline std::vector<::Handler<>> ownersToRefresh;  // as soon as possible
+  static inline std::vector<::Handler<>> ownersToRetry;    // later, since one of their lists hasn't come
+  static inline double secondsToRetry = 0;                 // until then; below 0: since then
+  static inline double retryPause = 0;                     // s, the last pause before that; 0: all lists have come
+  // The queued requests of the player who has logged out, if SurvivesLoss(). Another player's entry drops them.
+  static inline std::vector<Ref<TrackedRequest>> keptRequests;
+  static inline int64_t keptForPlayer = 0;  // his Session::Uin
 };

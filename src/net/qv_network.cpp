@@ -17,7 +17,6 @@
 
 static constexpr int64_t second = 1'000'000'000;  // ns
 static constexpr int connectTimeout = 6;          // s
-static constexpr int silenceTimeout = 90;         // s, without any message from the server
 
 // --- the state
 
@@ -163,7 +162,7 @@ bool QVNetwork::IsWaitingForNetwork() const {
 void QVNetwork::OpenConnection() {
   requestOpenConnect = Error = hasUsedFreeAttempt = false;
   unreadableCount = 0;
-  unansweredSeconds = queuedSeconds = 0;
+  silentSeconds = 0;
   SetState(EConnectState::ENotConnected);
   const IpPort address = ChooseAddress();
   // The threads of an old connection may still report events. They are ignored here.
@@ -241,12 +240,11 @@ void QVNetwork::Update() {
 
   // Ends the requests of a connection after its last message, and those that wait too long for their reply.
   ProtoController::EndLostRequests(msgQueue.empty() ? connectionNumber : msgQueue.front().connectionNumber);
-  if (IsConnected() && msgQueue.empty()) {
+  if (msgQueue.empty()) {
     // If the device has slept, that time doesn't count: the replies of that time are only read now.
-    const double passed = std::min(Time::UnscaledDelta(), 1.0);
-    unansweredSeconds = ProtoController::HasPendingRequests() ? unansweredSeconds + passed : 0;
-    queuedSeconds = ProtoController::IsGettingIn() && connection->LastReceiveTime ? queuedSeconds + passed : 0;
-    ProtoController::AdvanceTimeouts(passed, unansweredSeconds);
+    const double passed = IsConnected() ? std::min(Time::UnscaledDelta(), 1.0) : 0;
+    silentSeconds += passed;
+    ProtoController::Update(passed, silentSeconds);
   }
 
   // Reports the server's speed.
@@ -258,23 +256,15 @@ void QVNetwork::Update() {
   }
 }
 
-// Gives the connection up if the device has lost its network, or if the server is silent: no message comes at all. An
-// old request is no reason. A server that replies to hellos is alive, and the player's login or entry is in its queue.
-// On a new connection, he would be last. This is the whole rule for the way into the game:
-// - While a login, an entry or the request for new tables is pending, the server may be silent for 120 s. After a wait
-//   in vain, a login or an entry has 240 s on the next connection, and then 360 s. The request for new tables ends
-//   after 120 s, so it only has more time if the player tries again.
-// - A server may also have forgotten the player, and still reply to hellos. So it is left after 22 minutes.
-//   The queue of a full server may take longer than 11.
-// - An entry is sent again after 30 s, and then after longer pauses, since the server may have lost it. A login isn't:
-//   a wrong password would count twice, and a guest would get two accounts. But the player may press again after 120 s.
-// - If an overloaded server refuses an entry that was sent again, the next one follows after 60 s.
-// - At all other times, something has to come within ReplyTimeout() while a request is pending, and every 90 s anyway.
-// Then NetworkStateHandler connects again, or asks the player. After many connections, and in a battle also after many
-// failed attempts, freeAttempts causes a pause.
+// Gives the connection up if the server is silent, or if the device has lost its network. Then NetworkStateHandler
+// connects again, or asks the player. An old request is no reason: a server that replies to hellos is alive, and the
+// player's login or entry is in its queue. On a new connection, he would be last.
+//
+// A silent server may also be slow, or hang. So after each wait in vain, the next connection has more time, until the
+// server has replied to everything.
 void QVNetwork::CheckConnection() {
-  // The device has slept. The messages of that time are only read now, and one may say that the player goes on with
-  // another device. So nothing is decided before the next frame.
+  // After a long frame, the device may have slept. The messages of that time are only read now, and one may say that
+  // the player goes on with another device. So nothing is decided before the next frame.
   constexpr double longestFrame = 1;  // s
   if (Time::UnscaledDelta() > longestFrame) return;
 
@@ -286,13 +276,11 @@ void QVNetwork::CheckConnection() {
     lastTime_CheckNetWorkReachable = now;
     hasLostNetwork = !IsNetworkReachable();
   }
-  const bool isGettingIn = ProtoController::IsGettingIn();
-  int& vainWaits = netStateNotifyer->vainWaits;  // up to 2
-  const bool hasWaitedInVain = unansweredSeconds > 120 * (1 + vainWaits) || queuedSeconds > 22 * 60;
-  const bool isSilentInGame = unansweredSeconds > ProtoController::ReplyTimeout() ||
-                              now - connection->decoder.LastMsgTime() > silenceTimeout * second;
-  if (!hasLostNetwork && !(isGettingIn ? hasWaitedInVain : isSilentInGame)) return;
-  if (isGettingIn && !hasLostNetwork) vainWaits = std::min(vainWaits + 1, 2);
+  constexpr int longestSilence[] = {90, 240, 360};  // s, after 0, 1 and 2 waits in vain
+  int& vainWaits = netStateNotifyer->vainWaits;
+  const bool isSilent = silentSeconds > longestSilence[vainWaits];
+  if (!hasLostNetwork && !isSilent) return;
+  if (isSilent) vainWaits = std::min(vainWaits + 1, int(std::size(longestSilence)) - 1);
   Close();
   // For the log: "no network", or "the server doesn't reply". One error, even if both are true.
   OnError(hasLostNetwork ? "没有连接网络。" : "网络异常，消息超时，请重试。");
@@ -333,7 +321,7 @@ void QVNetwork::FetchMessages() {
   for (std::string& envelope : connection->decoder.FetchAllMsgQueue()) {
     msgQueueSize += MsgDecoder::MemorySize(envelope);
     msgQueue.push_back({std::move(envelope), connectionNumber});
-    unansweredSeconds = 0;
+    silentSeconds = 0;
   }
 }
 

@@ -71,11 +71,10 @@ class QVNetwork : public QVBehaviour {
   IpPort ChooseAddress();
   void SaveCacheIpPort();
 
-  Ref<SocketConnection> connection;                      // being opened, or open, or failed; null: closed
-  std::vector<Ref<SocketConnection>> closedConnections;  // until their threads have ended
-  std::vector<std::string> unsentFrames;                 // for the next connection
-  // CheckConnection() has to give a connection up first: after up to 360 s, which may begin after 90 s of silence.
-  static constexpr std::chrono::seconds minSocketTimeout{90 + 360};
+  Ref<SocketConnection> connection;                             // being opened, or open, or failed; null: closed
+  std::vector<Ref<SocketConnection>> closedConnections;         // until their threads have ended
+  std::vector<std::string> unsentFrames;                        // for the next connection
+  static constexpr std::chrono::seconds minSocketTimeout{450};  // longer than CheckConnection() waits
   std::chrono::milliseconds recv_time_out = minSocketTimeout;
   int connectionNumber = 0;  // see ConnectionNumber()
 
@@ -95,8 +94,7 @@ class QVNetwork : public QVBehaviour {
   Weak<VisualFSM> netFSM;                      // mirrors ConnectState. No connection is opened before it has loaded
   bool requestOpenConnect = false;             // RequestConnect() was called
   bool Error = false;                          // the current connection has failed
-  double unansweredSeconds = 0;                // s, for which a request has been pending and no message at all has come
-  double queuedSeconds = 0;                    // s of ProtoController::IsGettingIn() since the server's first message
+  double silentSeconds = 0;                    // s, since the connection was opened, or since its last message
   int64_t connectStartTime = 0;                // when the connection was requested, and later when it was opened
   bool hasTriedServer = false;                 // an attempt has begun since data has last come, or since Close()
   int64_t lastTime_CheckNetWorkReachable = 0;  // the last check of the device's network, or the last reception

@@ -137,6 +137,8 @@ TEST_F(Battle, SendsTheLootOfARunOnceWhenItsButtonIsPressedTwice) {
   }
   RunFrames(4);  // the presses take effect
   FinishSwitch();
+  constexpr double seconds = 0, silentSeconds = 0;
+  ProtoController::Update(seconds, silentSeconds);  // sends queued requests. There is no network here that calls it
   ASSERT_EQ(loot.all.size(), 1u);
   std::map<int, int> items;
   for (const auto& item : loot.all[0]->vecChangeItem) items[item->iItemID] = item->iItemCount;

@@ -75,7 +75,7 @@ class RandomPlay {
     for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunAndConfirm(10);
     // As after the next login. A reward whose request and its repetition were lost is requested again only then.
     Earnings_Module::GetModule().Refresh();
-    RunAndConfirm(5);
+    RunAndConfirm(100);  // one of the faults above may only happen now, and a lost request ends after 75 s
     // The client sends a hello to the server about every 20 s. Its reply may still be on its way.
     for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunAndConfirm(0.1);
   }
@@ -93,7 +93,8 @@ class RandomPlay {
     RunAndConfirm(0.1);
     hand.Press("领取");  // collect
     while (!CGameBoot::IsLobbyState() || CGameBoot::Instance()->IsSwitching()) player.RunFrame();
-    for (int i = 0; i < 4; ++i) RunAndConfirm(10);
+    // A request without a reply ends after 75 s. Then the client requests the reward once more.
+    for (int i = 0; i < 10; ++i) RunAndConfirm(10);
     constexpr int beansPerMap = 30, goldPerBean = 4;  // rules of the game. The run ended on its first map, which counts
     EXPECT_EQ(account->OwnedCount(beans) - beansBefore, beansPerMap + gold / goldPerBean);
     EXPECT_EQ(account->OwnedCount(axe) - axesBefore, 1);

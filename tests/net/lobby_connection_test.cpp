@@ -38,7 +38,6 @@
 
 using testing::ElementsAre;
 using testing::StartsWith;
-using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -367,10 +366,9 @@ TEST_F(Lobby, RefusesAHandlerForTheRecordOfAnotherMessage) {
 // Requests and their replies. All of them delete mails here, since one type is enough. The rules:
 // - A reply doesn't name its request. It belongs to the oldest pending request with the same message id.
 // - SendUnlessPending() does nothing while an equal request is pending. SendRequest() always sends.
-// - A request without a reply is overdue after 15 s. Then the client calls Refresh() of its owner, to learn what the
-//   server has done. If the owner has no function of this name, it sends a hello.
-// - The reply to a later request of this owner, or to the hello, shows that the overdue request has lost its own.
-// - If the server replies to nothing for 30 s, the client connects again. This ends all requests.
+// - A request ends after 75 s without a reply. Then the client calls Refresh() of its owner, if there is one, to learn
+//   what the server has done.
+// - If nothing at all comes from the server for 90 s, the client connects again. This also ends all requests.
 struct LobbyRequests : Lobby {
   LobbyRequests() {
     sentMails.clear();
@@ -382,7 +380,7 @@ struct LobbyRequests : Lobby {
   ~LobbyRequests() override { ProtoController::onSend = nullptr; }
 
   struct Owner : Object {  // has no Refresh()
-    void SendRequest(int mail, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
+    void DeleteMail(int mail, OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
       ProtoController::SendUnlessPending(deleteId, MakeRequest(mail), this, &Owner::OnReply, onRefusal);
     }
     void OnReply(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply) {
@@ -407,11 +405,6 @@ struct LobbyRequests : Lobby {
     reply->iMailId = mail;
     return LobbyServer::EncodeMessage(deleteId, *reply);
   }
-  void ReplyToHeartbeats() {
-    server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
-      client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
-    });
-  }
   void WaitForRequests(std::size_t count) {  // until the server has got so many more
     std::size_t received = 0;
     EXPECT_TRUE(RunUntil([&] { return (received += server.TakeUnhandled().size()) >= count; }));
@@ -426,8 +419,8 @@ struct LobbyRequests : Lobby {
 
 TEST_F(LobbyRequests, ShowARefusalToThePlayerUnlessTheirCallbackHandlesIt) {
   Connect();
-  owner->SendRequest(1);
-  owner->SendRequest(2, OnRefusal::CallbackHandlesError);
+  owner->DeleteMail(1);
+  owner->DeleteMail(2, OnRefusal::CallbackHandlesError);
   const std::string refusal = EncodeReply(E_SVR_RET_MAIL_NOT_READ);
   server.Write(refusal + refusal);
   ASSERT_TRUE(WaitForReplies(2));
@@ -439,18 +432,17 @@ TEST_F(LobbyRequests, ShowARefusalToThePlayerUnlessTheirCallbackHandlesIt) {
 }
 
 TEST_F(LobbyRequests, EndWithoutAReplyIfTheirReplyIsDamaged) {
-  ReplyToHeartbeats();
   Connect();
-  for (const int mail : {1, 2}) owner->SendRequest(mail);
+  for (const int mail : {1, 2}) owner->DeleteMail(mail);
   server.Write(LobbyServer::EncodeMessage(deleteId, damagedRecord) + EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(2));
-  EXPECT_THAT(owner->received, UnorderedElementsAre("1: no reply", "2: deleted"));
+  EXPECT_THAT(owner->received, ElementsAre("1: no reply", "2: deleted"));
 }
 
 TEST_F(LobbyRequests, LeaveFurtherRepliesToTheHandlersOfNotifications) {
   ProtoController::addRecvCallback(deleteId, owner.Get(), &Owner::OnUnaskedReply);
   Connect();
-  owner->SendRequest(1);
+  owner->DeleteMail(1);
   server.Write(EncodeReply(0, 1) + EncodeReply(0, 9));
   ASSERT_TRUE(WaitForReplies(2));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted", "9: not requested"));
@@ -458,7 +450,7 @@ TEST_F(LobbyRequests, LeaveFurtherRepliesToTheHandlersOfNotifications) {
 
 TEST_F(LobbyRequests, GetTheLastRepliesOfALostConnection) {
   Connect();
-  for (const int mail : {1, 2, 3}) owner->SendRequest(mail);
+  for (const int mail : {1, 2, 3}) owner->DeleteMail(mail);
   WaitForRequests(3);
   server.Write(EncodeReply(0) + EncodeReply(0));
   server.DisconnectAll();
@@ -466,7 +458,7 @@ TEST_F(LobbyRequests, GetTheLastRepliesOfALostConnection) {
   ASSERT_TRUE(WaitForReplies(3));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted", "2: deleted", "3: no reply"));
   ASSERT_TRUE(WaitUntilConnected());
-  owner->SendRequest(3);  // on the next connection
+  owner->DeleteMail(3);  // on the next connection
   WaitForRequests(1);
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(4));
@@ -477,8 +469,8 @@ TEST_F(LobbyRequests, GetTheLastRepliesOfALostConnection) {
 TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   Connect();
   for (int press = 0; press < 2; ++press) {
-    owner->SendRequest(1);
-    RunSeconds(10);
+    owner->DeleteMail(1);
+    RunSeconds(35);
   }
   EXPECT_THAT(sentMails, ElementsAre(1));
   server.Write(EncodeReply(0));
@@ -486,47 +478,41 @@ TEST_F(LobbyRequests, WaitForALateReplyAndAreNotSentTwice) {
   EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
 }
 
-TEST_F(LobbyRequests, EndWithTheReplyToTheNextHelloIfTheirOwnIsLost) {
-  ReplyToHeartbeats();
+TEST_F(LobbyRequests, EndAfter75SecondsWithoutAReply) {
   Connect();
-  owner->SendRequest(1);
-  RunSeconds(14);
+  owner->DeleteMail(1);
+  RunSeconds(74);
   EXPECT_THAT(owner->received, ElementsAre());
-  RunSeconds(2);  // after 15 s, a hello is sent
-  ASSERT_TRUE(WaitForReplies(1));
+  RunSeconds(2);
   EXPECT_THAT(owner->received, ElementsAre("1: no reply"));
   EXPECT_EQ(server.connectionCount, 1);
 }
 
-TEST_F(LobbyRequests, CauseAReconnectIfTheServerNeverReplies) {
+TEST_F(LobbyRequests, EndWithTheConnectionIfTheServerIsSilent) {
   Connect();
-  owner->SendRequest(1);
+  RunSeconds(60);
+  owner->DeleteMail(1);
   RunSeconds(28);
+  EXPECT_THAT(owner->received, ElementsAre());
   EXPECT_EQ(server.connectionCount, 1);
-  RunSeconds(3);
+  RunSeconds(4);  // after 90 s of silence
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
   EXPECT_THAT(owner->received, ElementsAre("1: no reply"));
 }
 
-TEST_F(LobbyRequests, HaveMoreTimeWhileTheServerIsSlow) {
+TEST_F(LobbyRequests, GetAllRepliesOfASlowServerOnOneConnection) {
   Connect();
-  owner->SendRequest(1);
-  RunSeconds(20);
-  server.Write(EncodeReply(0));  // late: after more than 15 s
-  ASSERT_TRUE(WaitForReplies(1));
-  owner->SendRequest(2);
-  RunSeconds(50);
-  server.Write(EncodeReply(0));
-  ASSERT_TRUE(WaitForReplies(2));
+  std::vector<std::string> expected;
+  for (const int replySeconds : {20, 50, 70, 70}) {
+    const int mail = int(expected.size());
+    expected.push_back(Format("{0}: deleted", mail));
+    owner->DeleteMail(mail);
+    RunSeconds(replySeconds);
+    server.Write(EncodeReply(0));
+    ASSERT_TRUE(WaitForReplies(expected.size()));
+  }
+  EXPECT_EQ(owner->received, expected);
   EXPECT_EQ(server.connectionCount, 1);
-
-  owner->SendRequest(3);
-  server.Write(EncodeReply(0));
-  ASSERT_TRUE(WaitForReplies(3));
-  EXPECT_THAT(owner->received, ElementsAre("1: deleted", "2: deleted", "3: deleted"));
-  owner->SendRequest(4);
-  RunSeconds(32);  // after a quick reply, the client connects again after 30 s
-  EXPECT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
 }
 
 // If a request gets no good reply, the owner's list shows whether the server has done what was requested.
@@ -557,8 +543,8 @@ TEST_F(LobbyRequests, RefreshTheirOwnerIfNoGoodReplyComes) {
   };
   Connect();
   shop->Buy(1);
-  RunSeconds(16);
-  expectReceived("10 unpaid", "list");  // no reply comes for 15 s
+  RunSeconds(76);
+  expectReceived("10 unpaid", "list");  // no reply comes for 75 s
   shop->Buy(2);
   server.Write(LobbyServer::EncodeMessage(deleteId, damagedRecord));
   expectReceived("20 unpaid", "list");  // the reply can't be decoded
@@ -585,7 +571,7 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   Connect();
   server.IgnoreNext(noticeId);
   window->Refresh();
-  RunSeconds(16);  // the client calls Refresh() itself, since the first request is overdue
+  RunSeconds(76);  // the first request ends, and the client calls Refresh() itself
   ASSERT_TRUE(RunUntil([&] { return window->lists == 1; }));
   EXPECT_FALSE(ProtoController::HasPendingRequests());
   bool hasTurn = false;
@@ -597,26 +583,22 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
   ASSERT_TRUE(RunUntil([&] { return window->lists == 2; }));
 }
 
-TEST_F(LobbyRequests, DoNotBlockOthersAfterTwoLostHellos) {
+// Hellos change nothing that a turn could depend on. And if a server never replied to them, no button would work.
+TEST_F(LobbyRequests, DoNotBlockOthersIfTheyAreHellos) {
   Connect();
-  for (int i = 0; i < 2; ++i) {
-    HeartbeatMgr::SendIfConnected();
-    WaitForRequests(1);  // without a reply
-  }
-  ReplyToHeartbeats();
-  RunSeconds(16);
+  HeartbeatMgr::SendIfConnected();
+  EXPECT_TRUE(ProtoController::HasPendingRequests());
   bool hasTurn = false;
   ProtoController::RunExclusively([&] { hasTurn = true; });
-  // The turn has to come within 10 s. Later, another hello would be sent, whose reply would also end the lost ones.
-  const int64_t end = clock.MonotonicNs() + 10'000'000'000;
-  EXPECT_TRUE(RunUntil([&] { return hasTurn || clock.MonotonicNs() > end; }) && hasTurn);
+  RunSeconds(1);
+  EXPECT_TRUE(hasTurn);
 }
 
 TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   Connect();
-  owner->SendRequest(1);
-  ProtoController::RunExclusively([&] { owner->SendRequest(2), owner->SendRequest(3); });
-  owner->SendRequest(4);
+  owner->DeleteMail(1);
+  ProtoController::RunExclusively([&] { owner->DeleteMail(2), owner->DeleteMail(3); });
+  owner->DeleteMail(4);
   RunSeconds(1);
   EXPECT_THAT(sentMails, ElementsAre(1)) << "the turn waits for the reply";
   server.Write(EncodeReply(0));
@@ -634,9 +616,9 @@ TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
 // Reports get no reply, so they must not count as pending.
 TEST_F(LobbyRequests, DoNotWaitForReports) {
   Connect();
-  owner->SendRequest(1);
+  owner->DeleteMail(1);
   ProtoController::SendReport(E_MSG_ID::E_MSG_ID_REPORT_NEW_PLAYER, Make<TMsgReqReportNewPlayer>());
-  owner->SendRequest(2);
+  owner->DeleteMail(2);
   WaitForRequests(3);
   server.Write(EncodeReply(0) + EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(2));
@@ -645,9 +627,9 @@ TEST_F(LobbyRequests, DoNotWaitForReports) {
 
 TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
   Connect();
-  owner->SendRequest(1);
+  owner->DeleteMail(1);
   WaitForRequests(1);
-  RunFrame(60);  // in 60 s of many frames, the client would have connected again
+  RunFrame(100);  // in 100 s of many frames, the request would have ended, and the connection, too
   server.Write(EncodeReply(0));
   ASSERT_TRUE(WaitForReplies(1));
   EXPECT_THAT(owner->received, ElementsAre("1: deleted"));
@@ -656,7 +638,7 @@ TEST_F(LobbyRequests, GetTheirReplyAfterTheDeviceHasSlept) {
 // The callbacks of requests belong to the windows of the account that has sent them.
 TEST_F(LobbyRequests, AreForgottenAfterALogOut) {
   Connect();
-  owner->SendRequest(1);
+  owner->DeleteMail(1);
   NetWorkMgr::Instance()->CloseSocketConnect();
   Connect();
   for (int i = 0; i < 5; ++i) RunFrame();
@@ -748,10 +730,15 @@ TEST_F(Lobby, ReconnectsSoonAfterTheDeviceHasLostItsNetwork) {
 // After the fourth loss in a row, the client asks the player whether to connect again. So no loss may count twice.
 TEST_F(Lobby, CountsSilenceAndALostNetworkAsOneLoss) {
   Connect();
+  // The client checks the device's network every 6 s, so in each seventh of these frames. In the 98th one, the server
+  // has also been silent for 90 s.
+  const auto run = [this] { RunFrame(0.932); };
+  for (int frame = 0; frame < 92; ++frame) run();
+  const int& losses = NetWorkMgr::GetNetStateHandler()->ReconnectCount;
+  EXPECT_EQ(losses, 0);
   IsNetworkReachable = [] { return false; };
-  RunFrame(100);  // the device has slept. After such a long frame, only the next one closes the connection
-  RunFrame();
-  EXPECT_EQ(NetWorkMgr::GetNetStateHandler()->ReconnectCount, 1);
+  while (losses == 0) run();
+  EXPECT_EQ(losses, 1);
 }
 
 // The player has put his phone away, and goes on with a tablet. If the phone connected again when it wakes up, it would

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <map>
 #include <random>
+#include <set>
 
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
@@ -29,6 +30,7 @@ struct Feature : Object {
   virtual void RequestChange() = 0;
   // True if a change got no reply, and no list is to come that tells whether the server has made it.
   virtual bool IsLeftInDoubt() const { return false; }
+  virtual std::optional<E_MSG_ID> MissingList() const { return {}; }  // the last request for this list has failed
   // Sends a request, and expects one call of `onReply` for it.
   template <class Request, class Owner, class Reply>
   void Send(E_MSG_ID id, Owner* owner, void (Owner::*onReply)(const Request&, const Ref<Reply>&)) {
@@ -65,8 +67,11 @@ struct FeatureOf : Feature {
     };
     return isChangeLost && hasList && !skipsRefresh && std::ranges::none_of(unended, isForList);
   }
+  std::optional<E_MSG_ID> MissingList() const override {
+    return hasList || skipsRefresh ? std::nullopt : std::optional(listId);
+  }
   bool isChangeLost = false;  // a change got no reply since the last list
-  bool hasList = true;        // false: the last one failed. It is requested again when needed
+  bool hasList = true;        // false: the last request for it has failed
 };
 using Mails = FeatureOf<E_MSG_ID_GET_MAIL_LIST, TMsgReqGetMailList, TMsgResGetMailList, E_MSG_ID_DEL_MAIL,
                         TMsgReqDelMail, TMsgResDelMail>;
@@ -134,24 +139,39 @@ class ForgetfulRun : EngineRun {
     maxReplySeconds = 0;
     isReliable = true;
     for (int second = 0; second <= maxEntrySeconds && !player->isInGame; ++second) AdvanceSecond();
-    // Other requests end after up to 75 s. If the server never replies to one of them, an exclusive turn may have to
-    // wait for it, and take 75 s more.
-    for (int second = 0; second < (unansweredId ? 280 : 200); ++second) AdvanceSecond();
+    if (unansweredId) {
+      // If this id is a list, it is requested again and again, with pauses between these requests.
+      EXPECT_LE(SecondsUntilTurn(), 300);
+      unansweredId.reset();
+    }
+    constexpr int requestTimeout = 75, longestPause = 180;  // s, before a list that has failed is requested again
+    for (int second = 0; second < requestTimeout + longestPause + 5; ++second) AdvanceSecond();
   }
 
   int SecondsInDoubt() const { return secondsInDoubt; }
   void ExpectThatAllHaveEnded() {
     EXPECT_FALSE(ProtoController::HasPendingRequests());
-    bool hasTurn = false;
-    ProtoController::RunExclusively([&] { hasTurn = true; });
-    AdvanceSecond();
-    EXPECT_TRUE(hasTurn);
+    EXPECT_EQ(SecondsUntilTurn(), 1);
     for (const auto& feature : features) EXPECT_EQ(feature->unended.size(), 0u);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
+  }
+  void ExpectAllLists() {
+    for (const auto& feature : features) {
+      if (const auto list = feature->MissingList()) EXPECT_TRUE(refusedForGood.contains(*list)) << NameOf(*list);
+    }
   }
 
  private:
   int RandomBelow(int below) { return int(random() % unsigned(below)); }
+
+  int SecondsUntilTurn() {  // until an exclusive turn comes
+    constexpr int maxSeconds = 3600;
+    bool hasTurn = false;
+    ProtoController::RunExclusively([&] { hasTurn = true; });
+    int seconds = 0;
+    for (; !hasTurn && seconds < maxSeconds; ++seconds) AdvanceSecond();
+    return seconds;
+  }
 
   // Closes the connection. Up to three of the pending replies count as received by then, but not those to an entry. As
   // in the client, they are handled after the player has requested to enter again, and then the lost requests end.
@@ -190,9 +210,9 @@ class ForgetfulRun : EngineRun {
     ++now;
     while (!pendingReplies.empty() && pendingReplies.begin()->first <= now) ReplyToFirst(pendingReplies);
     constexpr double silentSeconds = 0;  // the server always replies to something
-    ProtoController::AdvanceTimeouts(1, silentSeconds);
+    ProtoController::Update(1, silentSeconds);
     secondsInDoubt += player->isInGame && std::ranges::any_of(features, &Feature::IsLeftInDoubt);
-    entrySeconds = ProtoController::IsGettingIn() ? entrySeconds + 1 : 0;
+    entrySeconds = ProtoController::IsPending(E_MSG_ID_ENTER_GAME) ? entrySeconds + 1 : 0;
     if (entrySeconds >= maxEntrySeconds) LoseConnection();
     if (!player->isInGame && !ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player->Enter();
   }
@@ -203,6 +223,10 @@ class ForgetfulRun : EngineRun {
     const bool isDamaged = !isReliable && RandomBelow(20) == 0,
                isRefused = !isReliable && id != E_MSG_ID_ENTER_GAME && RandomBelow(20) == 0;
     const int errorCode = !isRefused ? 0 : RandomBelow(2) ? E_SVR_RET_FAILED : E_SVR_RET_TOO_OFTEN;
+    if (errorCode == E_SVR_RET_FAILED)
+      refusedForGood.insert(id);
+    else
+      refusedForGood.erase(id);
     ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(errorCode));
   }
 
@@ -236,12 +260,13 @@ class ForgetfulRun : EngineRun {
   std::map<E_MSG_ID, int> lastDueTimes;        // when the last reply with this id was due
   int now = 0;                                 // s
   int entrySeconds = 0;                        // s, for which an entry has been pending
-  static constexpr int maxEntrySeconds = 600;  // s; then the client connects again, as in QVNetwork::CheckConnection()
+  static constexpr int maxEntrySeconds = 600;  // s; then the connection is lost
   int maxReplySeconds = 0;                     // s, until the server replies
   int secondsInDoubt = 0;                      // for which a feature was IsLeftInDoubt()
   bool isTurnQueued = false;                   // an exclusive turn is queued
   bool isReliable = false;                     // true: the server makes no more mistakes
-  std::optional<E_MSG_ID> unansweredId;        // the server never replies to this id
+  std::optional<E_MSG_ID> unansweredId;        // the server doesn't reply to this id until the end
+  std::set<E_MSG_ID> refusedForGood;           // the last reply was an error that doesn't mean that the server is busy
   bool repliesToEntry = true;                  // the server replies to E_MSG_ID_ENTER_GAME on this connection
   bool hasRequestedEntry = false;
 };
@@ -267,4 +292,9 @@ TEST(RequestsToAForgetfulServer, EndExactlyOnce) {
 // Otherwise the bag, for example, would wait for this list until the next login.
 TEST(RequestsToAForgetfulServer, AreFollowedByAListIfTheyGetNoReply) {
   PlayRuns([](const ForgetfulRun& run) { EXPECT_EQ(run.SecondsInDoubt(), 0); });
+}
+
+// A list that fails is requested again until it comes, unless the server refuses it for good.
+TEST(RequestsToAForgetfulServer, BringAllListsInTheEnd) {
+  PlayRuns([](ForgetfulRun& run) { run.ExpectAllLists(); });
 }

@@ -274,10 +274,9 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheNextRunEndsBeforeTheServerAnswers) 
   PressAndWait(collect);
   const int beansBeforeBoth = beansBefore, breadBeforeBoth = breadBefore, timberBeforeBoth = timberBefore;
   WinRun();
-  // A reply is overdue after 15 s. Then the client logs in again, and repeats the request if nothing was paid.
-  player->RunSeconds(14);
+  // After 75 s without a reply, the client logs in again, and repeats the request if nothing was paid.
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
-  player->RunSeconds(40);                                  // until the repetition is lost, too
+  player->RunSeconds(160);                                 // until the repetition is lost, too
   ASSERT_EQ(account->OwnedCount(beans), beansBeforeBoth);  // nothing was paid so far
   CGameBoot::Instance()->EnterToBattle();
   player->RunSeconds(5);
@@ -617,10 +616,11 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
     PressAndWait(collect);
     player->RunSeconds(5);
     ExpectPaid();
-    // Without beans, only the bag could show whether the reward was paid. So the client requests it once more.
+    // Without beans, only the bag could show whether the reward was paid. So the client requests it once more. The
+    // reward waits until no request for the bag is pending, and several of them end after 75 s each.
     LoseRun();
     PressAndWait(collect);
-    player->RunSeconds(80);
+    player->RunSeconds(300);
     ExpectPaid(0);
   }
 }

@@ -149,6 +149,9 @@ class LobbyTest : public testing::Test {
     EXPECT_TRUE(NetWorkMgr::IsConnected());
   }
 
+  // s. Without a reply, a request ends after 75 s. Then the client gets new lists from the server.
+  static constexpr double untilRefreshed = 77;
+
   struct AllFeatures : LobbyServer {
     AllFeatures() { RegisterFeatures(*this); }
   } server;

@@ -323,7 +323,9 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& r
   GetModuleData().isStale = !reply || reply->iRet != 0;
   if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
   ReplaceBag(reply->vBagList);
-  RunQueued();
+  // In the next frame: if this callback belongs to a Refresh(), requests that it makes count as lists. But the queued
+  // ones are the player's own.
+  CGameBoot::AddTaskInMainThread([this] { RunQueued(); });
 }
 
 void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move) {

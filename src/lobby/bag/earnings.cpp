@@ -222,7 +222,8 @@ void Earnings_Module::Refresh() {
     if (IsOfThisAccount(earning)) earning->isPostponed = false;
   }
   if (!NextToRequest()) return;
-  ProtoController::RunExclusively([this] {
+  // Before what the player has pressed since the connection was lost.
+  ProtoController::RunExclusivelyNext([this] {
     // A busy server has refused the list that would show whether a requested earning was credited. It will come later.
     const auto isInDoubt = [](const auto& earning) {
       return IsOfThisAccount(earning) && !earning->ownedBefore.empty() && NeedsStaleList(earning->items);

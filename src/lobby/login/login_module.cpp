@@ -35,8 +35,9 @@ using enum PanelType;
 void Login_Module::OnCreate() {
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_RELOGIN, this, &Login_Module::ParseReloginNotify);
   ProtoController::addRecvCallback(E_MSG_ID_PUSH_KICKEDOUT, this, &Login_Module::ParseTickOutNotify);
-  // Gets lists that come after their request has ended.
+  // These get replies that come after their request has ended.
   ProtoController::addRecvCallback(E_MSG_ID_QUERY_ZONE_LIST, this, &Login_Module::OnLateZoneList);
+  ProtoController::addRecvCallback(E_MSG_ID_LOGIN_BY_NAME, this, &Login_Module::OnLateLogin);
 }
 
 void Login_Module::ClearData() {
@@ -164,13 +165,22 @@ void Login_Module::SendLoginReq(const std::string& account, const std::string& p
 
 void Login_Module::OnLogin(const TMsgReqLoginByName& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
-  const bool isLate = rsp && !App_Panel::Instance().IsWindowOpened(WindowID_Logging);
-  if (isLate && typedAccount != request.sUserID) return;  // the player is choosing another account
   data._sUserName = request.sUserID;
   data._sPassword = request.sPasswd;
   data._isPhoneNumber = false;
   ParseLoginRsp(rsp);
 }
+
+// A busy server may need longer for a login than the player waits. If he hasn't pressed again, he still gets in, unless
+// he is typing the name of another account.
+void Login_Module::OnLateLogin(const Ref<TMsgResLogin>& rsp) {
+  const auto* const request = dynamic_cast<TMsgReqLoginByName*>(GetModuleData().accountRequest.Get());
+  const bool isOnHisWay =
+      Login_Control::IsLogined || IsWaitingForZone() || ProtoController::IsPending(E_MSG_ID_ENTER_GAME);
+  const bool isSuccess = rsp && rsp->iRet == 0;
+  if (isSuccess && request && !isOnHisWay && typedAccount == request->sUserID) OnLogin(*request, rsp);
+}
+
 void Login_Module::OnPhoneLogin(const TMsgReqLoginByPhone& request, const Ref<TMsgResLogin>& rsp) {
   ModuleData& data = GetModuleData();
   data._sPhoneNumber = request.sPhoneNumber;
@@ -233,10 +243,7 @@ void Login_Module::SendZoneListReq() {
 
 void Login_Module::Refresh() {
   const bool isZoneListMissing = mFirstRequestZone;
-  if (isZoneListMissing)
-    SendZoneListReq();
-  else
-    HeartbeatMgr::SendIfConnected();  // its reply shows that those of overdue requests were lost
+  if (Login_Control::IsLogined && isZoneListMissing) SendZoneListReq();  // otherwise the login window's timer does it
 }
 
 void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgResQueryZoneList>& rsp) {

@@ -113,6 +113,7 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void ConnectForAnotherAccount();
   void EndSession();
   void OnLogin(const TMsgReqLoginByName&, const Ref<TMsgResLogin>& rsp);
+  void OnLateLogin(const Ref<TMsgResLogin>& rsp);  // its request has ended before
   void OnPhoneLogin(const TMsgReqLoginByPhone&, const Ref<TMsgResLogin>& rsp);
   void ParseLoginRsp(const Ref<TMsgResLogin>& rsp);
   void OnRegistered(const TMsgRegistryByName&, const Ref<TMsgResRegistry>& rsp);

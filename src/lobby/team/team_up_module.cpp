@@ -581,8 +581,8 @@ void TeamUp_Module::StartSoloRun() {
   if (isWeaponChanging || IsHeroDelayed() || ProtoController::IsReplyExpected(IsPreparation))
     return FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
 
-  // If the reply about a weapon from the rack or the merchant is overdue, the run starts all the same. But the server
-  // may have changed the hero's weapons.
+  // If the reply about a weapon from the rack or the merchant takes over 15 s, the run starts all the same. But the
+  // server may have changed the hero's weapons.
   const bool isWeaponPending =
       ProtoController::IsPending(E_MSG_ID_WEAPON_PLAT_PICK) || CommonShop_Module::GetModule().IsWeaponPending();
   if (isWeaponPending) rack.MarkUnconfirmed();

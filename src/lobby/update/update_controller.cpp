@@ -62,7 +62,7 @@ void UpdateController::RunLater(double seconds, std::function<void()> action) {
 void UpdateController::WaitForReply() {
   App_Panel::Instance().RemoveQuestion(questionId);  // the client may have connected before the player has answered
   RunLater(step.replyTimeout * patience, [this] {
-    // On a working connection, the reply may still come, and closes the question. But the request ends after 120 s.
+    // On a working connection, the reply may still come, and closes the question. But the request ends after 75 s.
     // From then on, a late reply only counts if the player has tried again.
     if (!NetWorkMgr::IsConnected()) CloseConnection();
     patience = std::min(patience * 2, 8.0);

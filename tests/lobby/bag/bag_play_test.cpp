@@ -612,7 +612,7 @@ TEST_F(BagPlay, RequestsAnItemAgainWhenTheServerForgetsTheRequest) {
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
   bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
-  RunSeconds(20);                           // after 15 s, the second request is overdue, and the client gets a new list
+  RunSeconds(untilRefreshed);               // the second request gets no reply
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->iItemID, axe);
   ASSERT_EQ(ItemsOnTheGround().size(), 1u);
@@ -624,7 +624,7 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.SendChangeItemReq({{.Numebr = 1, .IiD = barrel}}, OrginType::Battle);
   bag.PickUp({.Numebr = 1, .IiD = barrel});  // waits until the earned one has come. The server ignores it
-  RunSeconds(20);                            // after 15 s, the request is overdue, and the client gets a new list
+  RunSeconds(untilRefreshed);
   EXPECT_EQ(account.OwnedCount(barrel), 2);  // the earned one, and the other one, which is requested again
 }
 
@@ -645,7 +645,7 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   RunFrames();
   server.dropsReplies = false;
   Reconnect();
-  RunSeconds(30);
+  RunSeconds(untilRefreshed);
   EXPECT_EQ(account.OwnedCount(bread), 2 + 1);  // the third one is requested again
 }
 

@@ -35,7 +35,7 @@ constexpr int coins = 2, compost = 30205;  // items
 constexpr double seedSeconds = 20, ripeAfter = 100;  // seconds since the crop was sown
 constexpr std::size_t fruitsPerPlot = 5;
 constexpr int nextPlot = 4, laterPlot = 5;  // a new player has three plots
-constexpr const char *seedLabel = "种子", *sproutLabel = "嫩芽",
+constexpr const char *seedLabel = "种子", *greenLabel = "青麦",
                      *ripeLabel = "小麦";  // the label begins with the stage
 
 // The grounds that a plot shows, by the names of their nodes. In the game, "unlock" is a locked plot.
@@ -187,7 +187,7 @@ TEST_F(FarmTest, HarvestsAPlotForTheSameAdWhenTheServerHasForgottenOneOfTwoReque
   RunSeconds(1);
   constexpr int fruitsForAnAd = 2 * int(fruitsPerPlot);
   EXPECT_EQ(StoredCount(items::wheat), fruitsForAnAd);
-  RunSeconds(20);  // after 15 s, a request is overdue, and the farm is refreshed
+  RunSeconds(untilRefreshed);  // the request for plot 2 gets no reply
   EXPECT_EQ(StoredCount(items::wheat), 2 * fruitsForAnAd);
 }
 
@@ -302,8 +302,8 @@ TEST_F(FarmTest, RequestsAPlotAgainWhenTheReplyWasLost) {
   RunSeconds(5);  // the client requests the next stage in the first second
   server.ignoresRequests = false;
   EXPECT_THAT(LabelAtHero(), StartsWith(seedLabel));
-  RunSeconds(17);  // after 15 s, the request is overdue, and the farm is refreshed
-  EXPECT_THAT(LabelAtHero(), StartsWith(sproutLabel));
+  RunSeconds(untilRefreshed - 5);
+  EXPECT_THAT(LabelAtHero(), StartsWith(greenLabel));
 }
 
 // If the client requested the plot more often, the player would read the server's error again and again.

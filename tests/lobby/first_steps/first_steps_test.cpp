@@ -88,7 +88,7 @@ TEST_F(FirstStepsTest, ReportsAStepAgainInTheTownWhenTheServerHasNotNotedIt) {
     GoToTown();  // repeats the refused reports, which are refused again
     WaitForReplies();
     RegisterFirstSteps(server);  // ends the refusals
-    RunSeconds(40);              // until requests without a reply have ended
+    RunSeconds(untilRefreshed);  // the lost requests end
     GoToTown();
     WaitForReplies();
     EXPECT_THAT(StoredSteps(), ElementsAre(1, 1, 1));

@@ -310,8 +310,8 @@ TEST_F(EntryTest, FillsTheTownWhenRepliesWereDamaged) {
 }
 
 TEST_F(EntryTest, FillsTheTownWhenTheServerHasNotRepliedForAWhile) {
-  constexpr int connectsAgainAfter = 30;  // s
-  for (const int silentSeconds : {20, 70}) {
+  constexpr int connectsAgainAfter = 90;  // s
+  for (const int silentSeconds : {20, 60, 100}) {
     SCOPED_TRACE(silentSeconds);
     server.ignoresRequests = true;
     const int newConnections = CountConnections([&] {
@@ -321,7 +321,7 @@ TEST_F(EntryTest, FillsTheTownWhenTheServerHasNotRepliedForAWhile) {
     EXPECT_EQ(newConnections > 0, silentSeconds > connectsAgainAfter);
     EXPECT_FALSE(HasPeople());
     server.ignoresRequests = false;
-    RunSeconds(20);
+    RunSeconds(70);  // after 75 s, the client sends again what was lost: the requests, or its entry
     EXPECT_TRUE(IsTownComplete());
   }
 }
@@ -340,11 +340,9 @@ TEST_F(EntryTest, RequestsTheTownsDataOnceFromASlowServer) {
   const double usualCount = countRequests();
   for (const double maxReplySeconds : {20, 40, 60}) {  // each reply takes from half of this time to all of it
     server.quirks.maxReplySeconds = maxReplySeconds;
-    countRequests();                                                 // the client notices that the replies are late
     EXPECT_NEAR(countRequests(), usualCount, 3) << maxReplySeconds;  // the mails are requested every 30 s
     server.quirks.maxReplySeconds = 0;
     RunSeconds(100);
-    countRequests();  // the client notices that the replies are quick again
   }
 }
 
@@ -354,7 +352,7 @@ TEST_F(EntryTest, QueuesOneRequestForTheMailsDuringTenMinutesInTheServersQueue) 
   server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
   server.DisconnectAll();
   RunSeconds(560);
-  AcceptEntries();  // the client sends the entry again after 570 s
+  AcceptEntries();  // the client sends the entry again after 585 s
   const auto recorder = Make<Recorder>();
   EXPECT_TRUE(RunUntil([this] { return entries == 1; }));
   RunFrames();  // all queued requests are sent now

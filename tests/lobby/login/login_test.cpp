@@ -74,8 +74,8 @@ TEST_P(SlowStart, LeadsToTheLoginWindowWithTheFirstReply) {
 // Nothing comes from the server, and the player doesn't answer the question. So the client connects again by itself.
 TEST_F(LoginTest, AsksOnlyOnceWhetherToTryAgain) {
   server.ignoresRequests = true;
-  EXPECT_EQ(CountConnections([this] { RunSeconds(115); }), 1);  // a silent server has 120 s
-  RunSeconds(385);
+  EXPECT_EQ(CountConnections([this] { RunSeconds(85); }), 1);  // a silent server has 90 s
+  RunSeconds(415);
   server.ignoresRequests = false;
   hand.Press(okButton);
   RunSeconds(1);
@@ -135,9 +135,9 @@ TEST_F(LoginTest, LetsThePlayerPressAgainAfterTwoMinutesWithoutAReply) {
     server.ignoresRequests = !repliesToHellos;
     if (repliesToHellos) server.IgnoreNext(E_MSG_ID_LOGIN_BY_NAME);
     hand.Press(loginButton);
-    RunSeconds(115);
+    RunSeconds(repliesToHellos ? 115 : 85);
     EXPECT_TRUE(IsOpen(WindowID_Logging));
-    RunSeconds(6);
+    RunSeconds(6);  // the login ends after 120 s, and a silent connection after 90 s
     EXPECT_FALSE(IsOpen(WindowID_Logging));
     EXPECT_THAT(hand.ReadScreen(), Contains(StartsWith("网络连接失败")));  // "connection failed"
   }
@@ -146,24 +146,24 @@ TEST_F(LoginTest, LetsThePlayerPressAgainAfterTwoMinutesWithoutAReply) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-TEST_F(LoginTest, RepeatsTheEntryAfter30SecondsWithoutAReply) {
+TEST_F(LoginTest, RepeatsTheEntryAfter75SecondsWithoutAReply) {
   WaitForLoginWindow();
   Register("player_1");
   server.IgnoreNext(E_MSG_ID_ENTER_GAME);
   hand.Press(loginButton);
-  RunSeconds(28);
+  RunSeconds(73);
   EXPECT_FALSE(Login_Control::IsLogined);
   RunSeconds(4);
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
 // A full server puts each new entry at the end of its queue, and lets the player in after some time there. The client
-// sends an entry after 0, 30, 90, 210 and 390 s. So 70 s in the queue end after 90 + 70 s, and 150 s after 210 + 150 s.
+// sends an entry after 0, 75, 225 and 405 s. So 100 s in the queue end after 75 + 100 s, and 160 s after 225 + 160 s.
 struct QueueTime {
   int secondsInQueue, secondsUntilIn;
 };
 struct FullServer : LoginTest, testing::WithParamInterface<QueueTime> {};
-INSTANTIATE_TEST_SUITE_P(SecondsInQueue, FullServer, testing::Values(QueueTime{70, 160}, QueueTime{150, 360}));
+INSTANTIATE_TEST_SUITE_P(SecondsInQueue, FullServer, testing::Values(QueueTime{100, 175}, QueueTime{160, 385}));
 
 TEST_P(FullServer, LetsThePlayerInAfterItsQueue) {
   WaitForLoginWindow();
@@ -185,7 +185,7 @@ TEST_P(FullServer, LetsThePlayerInAfterItsQueue) {
   EXPECT_TRUE(Login_Control::IsLogined);
 }
 
-// The server needs 40 s for an entry, and refuses the one that the client sends again after 30 s.
+// The server needs 85 s for an entry, and refuses the one that the client sends again after 75 s.
 struct BusyServer : LoginTest, testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(ErrorCodes, BusyServer, testing::Values(E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD));
 
@@ -198,7 +198,7 @@ TEST_P(BusyServer, LetsThePlayerInWithHisFirstEntryIfItRefusesTheRepetition) {
     firstSender = &client;
   });
   hand.Press(loginButton);
-  RunSeconds(40);
+  RunSeconds(85);
   EXPECT_TRUE(IsOpen(WindowID_Logging));
   firstSender->EnterAccount(Ref(&AccountOf(server, "player_1")));
   firstSender->SendReply(E_MSG_ID_ENTER_GAME, TMsgResEnterGame());
@@ -465,7 +465,7 @@ TEST_F(LoginTest, RequestsTheZonesAgainInTheTownIfTheirListHasNotCome) {
   RunSeconds(5);
   EXPECT_EQ(Login_Module::ZoneId, 0);
   RegisterLogin(server);  // the server replies again
-  RunSeconds(15);
+  RunSeconds(75);         // until the request for the list ends
   EXPECT_EQ(Login_Module::ZoneId, 1);
   server.clientErrors.clear();  // requests without a zone, from before the list came
 }
@@ -549,9 +549,9 @@ constexpr double never = 1e6;  // s
 
 // In another zone, his account would be empty, and no window leads back.
 TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneHoweverLateTheirListComes) {
-  // With 62 s, the login window's first requests have ended when their replies come.
-  for (const double seconds : {0.5, 10.0, 18.0, 62.0, never}) {
-    for (const double pressedAfter : {0, 12, 27, 70}) {  // s, since the login window has requested its own list
+  // With 80 s, the login window's first requests have ended when their replies come.
+  for (const double seconds : {0.5, 10.0, 18.0, 80.0, never}) {
+    for (const double pressedAfter : {0, 12, 27, 90}) {  // s, since the login window has requested its own list
       for (const bool isFirstListQuick : {true, false}) {
         SCOPED_TRACE(
             Format("{0} s, pressed after {1} s, first list quick: {2}", seconds, pressedAfter, isFirstListQuick));
@@ -562,9 +562,9 @@ TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneHoweverLateTheirListComes) {
         LogIn("player_1");
         EXPECT_TRUE(Login_Control::IsLogined);
         EXPECT_EQ(Login_Module::ZoneId, 1);
-        RunSeconds(60);
+        RunSeconds(80);
         server.DisconnectAll();  // after the next entry, the client may request the list once more
-        RunSeconds(60);
+        RunSeconds(80);
         EXPECT_EQ(Login_Module::ZoneId, 1);
       }
     }

@@ -7,14 +7,17 @@
 // After a lost connection, the client only repeats the entry. Until it succeeds, other requests are queued.
 //
 // If no reply comes:
-//   to a login        after 120 s, the player may press the button again. The client itself never repeats it
+//   to a login        after 120 s, the player may press the button again. The client itself never repeats it. If he
+//                     doesn't press, a late reply still lets him in
 //   to the list       the entry follows after 15 s, into the zone that this device has stored, or into the newest one
-//   to an entry       the client sends it again after 30 s, 90 s, 210 s and so on
-//   to other requests the client requests the same data once more after 15 s, or later while the server is slow
-// The client connects again if nothing at all comes for 30 s, or for 120 s while a login or an entry is pending:
-// QVNetwork::CheckConnection() has the whole rule. An entry that the server refuses after a lost connection is sent
-// again after 5 s. After the first minute, it is sent every 30 s. But if the server hasn't replied to an entry, and is
-// too busy for its repetition, the next one follows after 60 s.
+//   to an entry       the client sends it again after 75 s, then after 150 s more, and then every 180 s
+//   to other requests they end after 75 s. Then the client requests the lists that show what the server has done
+// If nothing at all comes for 90 s, the client connects again. If the server is silent there, too, the next connection
+// has 240 s, and all further ones 360 s.
+//
+// An entry that the server refuses after a lost connection is sent again after 5 s. After the first minute, it is sent
+// every 30 s. But if the server hasn't replied to an entry, and is too busy for its repetition, the next one follows
+// after 75 s.
 //
 // A reply doesn't name its request: it goes to the oldest pending request with its message id.
 #pragma once

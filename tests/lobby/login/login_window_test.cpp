@@ -96,7 +96,7 @@ TEST_F(Announcement, OpensAlsoIfItComesLate) {
   Weak<LobbyClient> requester;
   server.On(E_MSG_ID_SYS_NOTICES, [&](LobbyClient& client, const TMsgReqSysNotices&) { requester = &client; });
   WaitForLoginWindow();
-  RunSeconds(20);  // after 15 s, the request is overdue
+  RunSeconds(70);  // the request would end after 75 s
   EXPECT_FALSE(IsShown());
   requester->SendReply(E_MSG_ID_SYS_NOTICES, Reply());
   EXPECT_TRUE(IsShown());

@@ -32,14 +32,18 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::UnorderedElementsAre;
 
+// In the sample server: these let it answer requests about the bag and the warehouse.
+void RegisterBag(LobbyServer& server);
+void RegisterWareHouse(LobbyServer& server);
+
 namespace {
 
 constexpr int beans = int(CoinType::LumoBeans), tickets = int(CoinType::AdTicket);
 constexpr int wheatOffer = 101, offeredWheat = 5;  // the merchant of the town sells 5 pieces of wheat
 
-// Without a reply, a request is overdue after 15 s. Then the client enters the game again, gets the server's lists, and
+// Without a reply, a request ends after 75 s. Then the client enters the game again, gets the server's lists, and
 // requests a missing reward once more.
-constexpr double overdueAndRepeated = 40;  // s
+constexpr double timedOutAndRepeated = 100;  // s
 // After a lost connection, the client connects, enters the game, and sends the lost requests again.
 constexpr double reconnectedAndRepeated = 10;  // s
 
@@ -81,7 +85,7 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne)
   });
   const auto earnBeans = [&](int count) {
     TakeRunReward(beans, count);
-    RunSeconds(100);  // until the client sends nothing more
+    RunSeconds(2 * timedOutAndRepeated);  // until the client sends nothing more
     return std::exchange(log, {});
   };
   // The client enters once for each reward, and gives up until the player earns another one.
@@ -97,8 +101,22 @@ TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward(items::bread, 1);
   BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
-  RunSeconds(overdueAndRepeated);
+  RunSeconds(timedOutAndRepeated);
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
+}
+
+// The bag waits for its next list before it requests what the player has picked up. But the client first has to see
+// whether the server has credited the reward.
+TEST_F(LostRewards, AnItemThatIsFoundLaterIsNotMistakenForALostReward) {
+  for (const int item : {int(items::bread), int(items::axe)}) {
+    const int ownedBefore = account.OwnedCount(item);
+    server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+    TakeRunReward(item, 1);
+    RunSeconds(5);
+    BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = item});
+    RunSeconds(timedOutAndRepeated);
+    EXPECT_EQ(account.OwnedCount(item), ownedBefore + 2) << item;
+  }
 }
 
 // The server has credited the reward, but its reply is lost. Only the bag's list shows this.
@@ -108,7 +126,7 @@ TEST_F(LostRewards, ARewardIsNotCreditedTwiceIfABusyServerRefusesTheBagsList) {
     TakeRunReward(items::bread, 1);
     server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_LOGIN_OVERLOAD);
   });
-  RunSeconds(overdueAndRepeated);
+  RunSeconds(timedOutAndRepeated);
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
   TakeRunReward(items::bread, 1);
   RunSeconds(1);
@@ -141,11 +159,11 @@ TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
   brokenAxe.Wear = 0;
   server.IgnoreNext(E_MSG_ID_ITEM_WEAR_UPDATA);
   bag.UpdateItemWear(brokenAxe);
-  RunSeconds(overdueAndRepeated);  // now the client has the server's next list
+  RunSeconds(timedOutAndRepeated);  // now the client has the server's next list
   const int beansBefore = account.OwnedCount(beans);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   TakeRunReward({{.Numebr = 1, .IiD = items::axe}, {.Numebr = 5, .IiD = beans}});
-  RunSeconds(overdueAndRepeated);
+  RunSeconds(timedOutAndRepeated);
   EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
@@ -226,6 +244,53 @@ TEST_F(LostRewards, GetsTheMerchantsGoodsForAnAdWhenTheRequestIsLost) {
   server.DisconnectAll();
   RunSeconds(reconnectedAndRepeated);
   EXPECT_EQ(OwnedInStore(items::wheat), wheatBefore + offeredWheat);
+}
+
+// The shop needs a minute for each request, and also gives the goods if the connection has been lost meanwhile. After
+// the loss, its next reply shows that it has done this. If the client didn't wait for it, it would request the goods
+// again, and get them twice.
+TEST_F(LostRewards, GetsTheGoodsOfAnAdOnceThoughTheShopIsSlow) {
+  const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
+  const int ownedBefore = account.OwnedCount(offer->iItemId);
+  std::multimap<int64_t, std::function<void()>> work;  // of the shop, by the time when it is done, ns
+  const auto doLater = [&](std::function<void()> step) {
+    work.emplace(player.clock.MonotonicNs() + 60'000'000'000, std::move(step));
+  };
+  server.OnPoll([&] {
+    while (!work.empty() && work.begin()->first <= player.clock.MonotonicNs()) work.extract(work.begin()).mapped()();
+  });
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient&, const TMsgReqBuySaleItem&) {
+    doLater([&] { server.ChangeItems(account, {{offer->iItemId, 1}}); });
+  });
+  server.On(E_MSG_ID_QUERY_SALE_ITEM_LIST, [&](LobbyClient& client, const TMsgReqQuerySaleItemList&) {
+    doLater([sender = Weak(&client)] {
+      if (sender) sender->SendReply(E_MSG_ID_QUERY_SALE_ITEM_LIST, TMsgResQuerySaleItemList());
+    });
+  });
+  Shop_Module::GetModule().BuyForAd(*offer);
+  RunSeconds(1);
+  server.DisconnectAll();
+  RunSeconds(200);
+  EXPECT_EQ(account.OwnedCount(offer->iItemId), ownedBefore + 1);
+}
+
+// The server has credited the goods, but its reply is lost, and then it doesn't send the lists that would show them.
+TEST_F(LostRewards, GetsTheGoodsOfAnAdOnceThoughTheListsOfHisItemsAreMissing) {
+  const Ref offer = Shop_Module::GetModule().AdShopGoods(AdShopGroupType::Free).at(0);
+  const int countInOffer = CDTMgr::Instance().DT_SaleItem.GetDataById(offer->iSaleId)->iItemNum;
+  for (const int silentSeconds : {30, 120, 300}) {
+    SCOPED_TRACE(silentSeconds);
+    constexpr int64_t dayNs = 24LL * 60 * 60 * 1'000'000'000;
+    player.clock.AdvanceNs(dayNs);  // he can buy it again
+    const int ownedBefore = account.OwnedCount(offer->iItemId);
+    server.On(E_MSG_ID_STORE_QUERY, [](LobbyClient&, const TMsgReqStoreQuery&) {});
+    server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient&, const TMsgReqBagList&) {});
+    LoseReplyTo([&] { Shop_Module::GetModule().BuyForAd(*offer); });
+    RunSeconds(silentSeconds);
+    RegisterWareHouse(server), RegisterBag(server);  // the server sends these lists again
+    RunSeconds(200);
+    EXPECT_EQ(account.OwnedCount(offer->iItemId), ownedBefore + countInOffer);
+  }
 }
 
 TEST_F(LostRewards, GetsTheMerchantsNewGoodsForAnAdWhenTheRequestIsLost) {

@@ -1,5 +1,5 @@
-// The way into the game when the lobby server is in trouble: full, hung, down, or only able to reply to hellos. The
-// comment at QVNetwork::CheckConnection() has the rule. The player presses what he sees.
+// The way into the game when the lobby server is in trouble: full, hung or down. The comment at
+// QVNetwork::CheckConnection() has the rule. The player presses what he sees.
 #include <gmock/gmock.h>
 
 #include "app/lobby/battles.h"
@@ -10,6 +10,7 @@
 #include "lobby/login/login_test.h"
 #include "lobby/team/battle_module.h"
 #include "proto/enums.h"
+#include "proto/task.h"
 #include "run/leave_battle.h"
 #include "support/recorder.h"
 
@@ -31,6 +32,14 @@ struct ServerTrouble : LoginTest {
     hand.Press(loginButton);
     RunSeconds(5);
     ASSERT_TRUE(account.client);
+  }
+  void ReplyToLogin(LobbyClient& client) const {
+    TMsgResLogin reply;
+    reply.uUin = account.uin;
+    reply.sOpenID = account.openId;
+    reply.stTokenInfo = Make<TTokenInfo>();
+    reply.stTokenInfo->sAccessToken = Format("token{0}", account.uin);  // as the server makes them
+    client.SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
   }
   void PressWhatIsThere() {
     if (IsOpen(WindowID_CommonPopPanel)) return hand.Press(okButton);
@@ -72,7 +81,7 @@ TEST_F(ServerTrouble, ThePlayerReturnsOnOneConnectionIfTheServerIsFull) {
   double waitedSeconds = 0;
   EXPECT_EQ(CountConnections([&] { waitedSeconds = SecondsUntilIn(); }), 1);
   EXPECT_LE(waitedSeconds, 401);
-  EXPECT_EQ(CountBusyTips(), int(waitedSeconds / 50));
+  EXPECT_GE(CountBusyTips(), int(waitedSeconds / 75));  // the next one comes 50 s or 75 s after the last one
 }
 
 // --- hung: it accepts connections, but nothing comes from there
@@ -92,8 +101,8 @@ TEST_F(ServerTrouble, ThePlayerReturnsSoonAfterTheServerHasHung) {
   }
 }
 
-// A silent server may only be slow. So after each wait in vain, the next connection has 120 s more, up to 360 s. A
-// connection that the server closes is no wait in vain. Once the player is back in the game, it is 120 s again.
+// A silent server may only be slow. So after a wait of 90 s in vain, the next connection has 240 s, and further ones
+// 360 s. A connection that the server closes is no wait in vain. Once the player is back in the game, it is 90 s again.
 TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
   LogIn();
   const auto getNextWait = [this] {  // s, until the client leaves this connection
@@ -101,56 +110,24 @@ TEST_F(ServerTrouble, TheClientGivesASilentServerMoreTimeAfterEachWaitInVain) {
     for (const int before = ConnectionNumber(); ConnectionNumber() == before && Now() < start + 1000;) RunFrame(0.5);
     return Now() - start;
   };
-  for (const std::vector<int>& waits : {std::vector{120, 240}, {120, 240, 360}}) {
+  for (const std::vector<int>& waits : {std::vector{90, 240}, {90, 240, 360}}) {
     server.ignoresRequests = true;
     server.DisconnectAll();
     RunSeconds(1);
     for (const int seconds : waits) EXPECT_NEAR(getNextWait(), seconds, 3);
     EXPECT_EQ(IsOpen(WindowID_CommonPopPanel), waits.size() == 3);  // with DisconnectAll(), the fourth loss in a row
     server.ignoresRequests = false;
-    RunSeconds(70);  // the client repeats its entry
+    RunSeconds(80);  // the client repeats its entry after 75 s
   }
 }
 
-TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedWithinAMinuteAlsoAfterLosses) {
+TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedAfter90SecondsAlsoAfterLosses) {
   LogIn();
   for (int losses = 0; losses < 3; ++losses) {
     server.deadConnections = server.connectionCount;
-    EXPECT_EQ(CountConnections([this] { RunSeconds(60); }), 1);
+    EXPECT_EQ(CountConnections([this] { RunSeconds(95); }), 1);
     EXPECT_TRUE(account.client);
   }
-}
-
-// --- only hellos get replies, since the server behind this connection is gone
-
-TEST_F(ServerTrouble, TheClientConnectsAgainAfter22MinutesIfOnlyHellosGetReplies) {
-  for (const bool isLoggedIn : {false, true}) {
-    SCOPED_TRACE(isLoggedIn);
-    server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
-    if (isLoggedIn)
-      server.DisconnectAll();
-    else
-      hand.Press(loginButton);
-    RunSeconds(2);
-    EXPECT_EQ(CountConnections([this] { RunSeconds(1310); }), 0);
-    // The server accepts entries again. On the old connection, the client would send its next one much later.
-    RegisterLogin(server);
-    EXPECT_EQ(CountConnections([this] { RunSeconds(40); }), 1);  // 1320 s after the first reply to a hello
-    EXPECT_LE(SecondsUntilIn(), 3);
-    RunSeconds(5);
-  }
-}
-
-// The client has given the server more time while it hung. That is no reason to wait longer here, nor to leave it
-// earlier.
-TEST_F(ServerTrouble, The22MinutesBeginWithTheFirstReplyOfAServerThatHasHung) {
-  LogIn();
-  server.ignoresRequests = true;
-  RunSeconds(370);  // for the last 200 s, the client has waited on the same connection
-  server.ignoresRequests = false;
-  server.On(E_MSG_ID_ENTER_GAME, [](LobbyClient&, const TMsgReqEnterGame&) {});
-  EXPECT_EQ(CountConnections([&] { PlayFor(1310); }), 0);
-  EXPECT_EQ(CountConnections([&] { PlayFor(40); }), 1);  // the first reply is that to the next hello
 }
 
 // --- in the game, it refuses lists because it is busy
@@ -197,6 +174,26 @@ TEST_F(RefusedLists, ShowNoErrorToThePlayer) {
   EXPECT_EQ(CountBusyTips(), 0);
 }
 
+// A server that refuses for another reason would do so again. Without a readable reply, the client requests the list
+// less and less often.
+TEST_F(RefusedLists, AreNotRequestedWithoutAPause) {
+  int requests = 0;
+  bool isReadable = true;
+  server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+    ++requests;
+    if (!isReadable) server.DamageNextReply(E_MSG_ID_GET_TASK_INFO);
+    client.Refuse(E_MSG_ID_GET_TASK_INFO, E_SVR_RET_FAILED);
+  });
+  LogIn();
+  RunSeconds(60);
+  EXPECT_LE(std::exchange(requests, 0), 2);  // with the town's people, and once more for new ones
+  isReadable = false;
+  server.DisconnectAll();
+  RunSeconds(60);
+  EXPECT_LE(requests, 4);  // after the entry, and after 15, 34 and 57 s
+  server.clientErrors.clear();
+}
+
 // With 100,000 players, the server would otherwise be busy with refusals alone.
 TEST_F(RefusedLists, AreRequestedLessAndLessOften) {
   int requests = 0;
@@ -211,6 +208,20 @@ TEST_F(RefusedLists, AreRequestedLessAndLessOften) {
   requests = 0;
   RunSeconds(1800);
   EXPECT_EQ(requests, 10);  // every 3 minutes
+}
+
+// What the player presses may wait behind a reward, and the reward waits until no list is pending. One service never
+// replies here, and another one refuses, so their lists fail at different times.
+TEST_F(RefusedLists, LeaveTimeForAnExclusiveTurn) {
+  server.On(E_MSG_ID_GET_ALL_ROLE, [](LobbyClient&, const TMsgReqGetAllRole&) {});
+  server.On(E_MSG_ID_QUERY_MUSEUM, [](LobbyClient& client, const TMsgReqQueryMuseum&) {
+    client.Refuse(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  });
+  LogIn();
+  bool hasTurn = false;
+  ProtoController::RunExclusively([&] { hasTurn = true; });
+  RunSeconds(80);
+  EXPECT_TRUE(hasTurn);
 }
 
 // --- lost requests. The client repeats an entry, and the player a login
@@ -235,20 +246,20 @@ struct LostEntries : ServerTrouble {
 TEST_F(LostEntries, AreSentAgainAfterGrowingPauses) {
   ReturnInVain();
   RunSeconds(590);
-  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 30, 90, 210, 390, 570}));
+  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 75, 225, 405, 585}));
 }
 
 // The server has lost the first entry, so the player stands in no queue. He has to be in soon after the server has
 // stopped refusing.
-TEST_F(LostEntries, AreSentAgainWithinAMinuteAfterARefusal) {
+TEST_F(LostEntries, AreSentAgainSoonAfterARefusal) {
   const auto recorder = Make<Recorder>();
   constexpr int lastRefused = 5;
   ReturnInVain(lastRefused);
-  RunSeconds(265);
-  EXPECT_EQ(CountBusyTips(), 4);  // one for each refusal
-  RunSeconds(325);
-  // The last refusal comes after 210 s. Then the pauses grow again.
-  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 30, 90, 150, 210, 270, 390, 570}));
+  RunSeconds(340);
+  EXPECT_EQ(CountBusyTips(), 4);  // 50 s after each entry
+  RunSeconds(250);
+  // The last refusal comes after 300 s. Then the pauses grow again.
+  EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(3), {0, 75, 150, 225, 300, 375, 525}));
 }
 
 // If the client repeated a login, a wrong password would count twice, and a guest would get two accounts.
@@ -291,6 +302,23 @@ TEST_P(LateLogin, SucceedsWithItsFirstReply) {
   EXPECT_TRUE(account.client);
 }
 
+// The player has pressed twice, and the reply to the second login comes when he is in the town.
+TEST_F(ServerTrouble, ALateLoginIsIgnoredInTheGame) {
+  Weak<LobbyClient> sender;
+  server.On(E_MSG_ID_LOGIN_BY_NAME, [&](LobbyClient& client, const TMsgReqLoginByName&) { sender = &client; });
+  for (int presses = 0; presses < 2; ++presses) {
+    hand.Press(loginButton);
+    RunSeconds(121);
+  }
+  ReplyToLogin(*sender);
+  RunSeconds(5);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  const auto recorder = Make<Recorder>();
+  ReplyToLogin(*sender);
+  RunSeconds(5);
+  EXPECT_THAT(Recorder::Take(), Not(Contains("sends TMsgReqEnterGame")));
+}
+
 TEST_F(ServerTrouble, ALateLoginIsIgnoredIfThePlayerIsTypingAnotherAccount) {
   server.quirks.maxReplySeconds = 250;  // so the reply takes at least 125 s
   hand.Press(loginButton);
@@ -322,12 +350,7 @@ TEST_F(ServerTrouble, ALateLoginSucceedsThoughTheServerRefusesTheNextOnes) {
       if (!refusesAtOnce) {
         for (int refusals = 0; refusals < 2; ++refusals) sender->Refuse(E_MSG_ID_LOGIN_BY_NAME, errorCode);
       }
-      TMsgResLogin reply;
-      reply.uUin = account.uin;
-      reply.sOpenID = account.openId;
-      reply.stTokenInfo = Make<TTokenInfo>();
-      reply.stTokenInfo->sAccessToken = Format("token{0}", account.uin);  // as the server makes them
-      sender->SendReply(E_MSG_ID_LOGIN_BY_NAME, reply);
+      ReplyToLogin(*sender);
       RunSeconds(2);
       EXPECT_TRUE(Login_Control::IsLogined);
       Login_Module::GetModule().LogOut();

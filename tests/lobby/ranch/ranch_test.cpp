@@ -485,7 +485,7 @@ TEST_F(RanchPlay, ReapsAnAnimalForTheSameAdWhenTheServerHasForgottenOneOfTwoRequ
   server.IgnoreNext(E_MSG_ID_PASTURE_REAP);  // the request for the hen in slot 1
   Reap(watchAd);
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
-  RunSeconds(20);  // after 15 s, a request is overdue, and the ranch is refreshed
+  RunSeconds(untilRefreshed);  // the request for the hen in slot 2 gets no reply
   EXPECT_THAT(ShownAnimals(), IsEmpty());
   EXPECT_EQ(account.OwnedCount(bread), 2 * breadOfAHen * 2);  // two hens, twofold
 }

@@ -23,7 +23,7 @@ constexpr const char* adWasShown = "ads ShowAd 1";  // in the ServiceLog. 1 is t
 
 // --- limits of the client, in seconds
 constexpr double mayGiveUpAfter = 10;  // without a reply. But he can't pay again yet
-constexpr double requestEndsAfter = 15;
+constexpr double requestEndsAfter = 75;
 
 struct ReviveTest : LobbyTest {
   explicit ReviveTest(int64_t uin = 77) : LobbyTest(uin) {

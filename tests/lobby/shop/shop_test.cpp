@@ -32,9 +32,9 @@ constexpr int lingling = 1004;     // a hero
 constexpr int boxesOfTheBag = 54;  // its 60 slots without the shortcut bar. An axe fills one
 
 // --- offers: rows of DT_SaleItem
-constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;  // of the merchant. The gun isn't for sale
-constexpr int breadOffer = 301;                                   // of the shop: two loaves for 20 beans
-constexpr int pickaxeOffer = 502, linglingOffer = 503;            // of the ad shop
+constexpr int wheatOffer = 101, gunOffer = 9003;        // of the merchant. The gun isn't for sale
+constexpr int breadOffer = 301;                         // of the shop: two loaves for 20 beans
+constexpr int pickaxeOffer = 502, linglingOffer = 503;  // of the ad shop
 constexpr int offeredWheat = 5;
 constexpr int breadPurchases = 2;  // so often, the shop sells its bread to a player each day
 
@@ -103,6 +103,19 @@ TEST_F(ShopTest, ASecondPurchaseOfTheSameThingHasToWaitForTheReply) {
   EXPECT_THAT(hand.ReadScreen(), Contains("正在购买，请稍候"));  // "buying, please wait"
   RunSeconds(10);
   EXPECT_EQ(account.OwnedCount(bread), 2);
+}
+
+// Only purchases are slow, and all lists come at once. The player presses again until he sees what he has bought.
+TEST_F(ShopTest, SellsAThingOnceWhenTheReplyTakesAlmostAMinute) {
+  server.ChangeItems(account, {{beans, 100}});
+  Open(PanelType::WindowID_Shop);
+  int purchases = 0;
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient&, const TMsgReqBuySaleItem&) { ++purchases; });
+  for (int second = 0; second < 55; ++second) {
+    Buy(breadName, breadPurchases);
+    RunSeconds(0.5);
+  }
+  EXPECT_EQ(purchases, 1);
 }
 
 TEST_F(ShopTest, ThePlayerPaysNothingWhenHisBagIsFull) {
@@ -321,25 +334,38 @@ TEST_F(MerchantPurchase, AnItemComesBackToItsShelfWhenItsPurchaseFails) {
     (server.*causeFault)(E_MSG_ID_BUY_SALE_ITEM);
     Buy(wheatOffer);  // he has no coins
     EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
-    RunSeconds(20);  // after 15 s, the client requests the shelves again
+    RunSeconds(untilRefreshed);
     EXPECT_THAT(Shelves(), Contains(wheatOffer));
   }
 }
 
 TEST_F(MerchantPurchase, APurchaseWithALateReplyIsShownOnceAndLeavesItsShelf) {
   server.ChangeItems(account, {{coins, 100}});
-  server.quirks.maxReplySeconds = 60;
+  server.quirks.maxReplySeconds = 160;  // at least 80 s
   Buy(wheatOffer);
   RunFrame();
   server.quirks.maxReplySeconds = 0;  // for the later requests
-  RunSeconds(20);
+  RunSeconds(untilRefreshed);
   EXPECT_THAT(Shelves(), Contains(wheatOffer));  // without a reply, it may not have been sold
-  RunSeconds(45);                                // until the reply has come
+  RunSeconds(160 - untilRefreshed);              // until the reply has come
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5"}));
   EXPECT_THAT(Shelves(), Not(Contains(wheatOffer)));
   hand.Press(backButton);
   SendReply(*WheatReply(wheatOffer));  // the same once more
   EXPECT_FALSE(App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonReward_Panel));
+}
+
+// As ShopTest.SellsAThingOnceWhenTheReplyTakesAlmostAMinute
+TEST_F(MerchantPurchase, AnItemIsSoldOnceWhenTheReplyTakesAlmostAMinute) {
+  int purchases = 0;
+  server.On(E_MSG_ID_BUY_SALE_ITEM, [&](LobbyClient&, const TMsgReqBuySaleItem&) { ++purchases; });
+  for (int second = 0; second < 55; ++second) {
+    Buy(wheatOffer);
+    RunSeconds(1);
+  }
+  EXPECT_EQ(purchases, 1);
+  SendReply(*WheatReply(wheatOffer));
+  EXPECT_THAT(hand.ReadScreen(), Contains(wheatName));
 }
 
 TEST_F(MerchantPurchase, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
@@ -354,20 +380,6 @@ TEST_F(MerchantPurchase, ShowsHisItemWhenALateReplyOfTheShopComesFirst) {
     SendReply(reply);
   }
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({breadName, wheatName}));
-}
-
-TEST_F(MerchantPurchase, ShowsBothPurchasesOfTheSameItemWhenTheRepliesComeLate) {
-  LeaveRepliesToTheTest();
-  // After 16 s, the first two purchases are overdue, and the wheat is for sale again.
-  for (const auto& [offer, seconds] : {std::pair(wheatOffer, 1), {axeOffer, 16}, {wheatOffer, 1}}) {
-    Buy(offer);
-    RunSeconds(seconds);
-  }
-  for (const int offer : {wheatOffer, axeOffer, wheatOffer}) {
-    SendReply(*WheatReply(offer));
-    EXPECT_THAT(hand.ReadScreen(), Contains(wheatName));
-    App_Panel::Instance().CloseWindow(PanelType::WindowID_CommonReward_Panel);
-  }
 }
 
 // The player buys wheat from the merchant and a hero in the ad shop. He gets both once, in whichever order the requests
@@ -397,7 +409,7 @@ TEST_F(MerchantPurchase, ThePlayerGetsHisHeroInWhicheverOrderTheRepliesCome) {
   for (const bool namesType : {true, false}) {
     for (const auto& requestOrder : orders) {
       for (const auto& replyOrder : orders) {
-        for (const double pause : {0.0, 20.0}) {  // s. After 20 s, the first purchase is overdue
+        for (const double pause : {0.0, untilRefreshed}) {  // s. After the longer one, the first request has ended
           RoleEditing_Module::GetModule().GetModuleData() = {};
           buy(requestOrder[0]);
           RunSeconds(pause);

@@ -151,7 +151,7 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   }
 
   // Waits for a real reply of the lobby server. RunSeconds() is much faster than the thread of this connection. So a
-  // hello may seem to have no reply for 30 s, and then the client closes the connection.
+  // hello may seem to have no reply for 90 s, and then the client closes the connection.
   void ExchangeHello() {
     HeartbeatMgr::SendIfConnected();
     WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
@@ -563,12 +563,8 @@ TEST_P(TeamBattle, RequestsTheProfilesAgainIfOneIsMissing) {
   constexpr int64_t stranger = 502;
   const auto refusal = MakeProfiles({captain, own});
   refusal->iRet = 1;
-  const Ref<TMsgResGetMemberInfoBatch> noReply;
-  for (const auto& reply : {refusal, MakeProfiles({own, stranger}), noReply}) {
-    if (reply)
-      SendProfiles(reply);
-    else
-      RunSeconds(15.1);  // until the request is overdue
+  for (const auto& reply : {refusal, MakeProfiles({own, stranger})}) {
+    SendProfiles(reply);
     WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_GET_MEMBER_INFO_BATCH); });
     ASSERT_TRUE(Match().stage == TeamMatch::Stage::RequestingProfiles);
     RunSeconds(2.8);
@@ -829,11 +825,8 @@ TEST_P(TeamBattleProfiles, IgnoresThoseThatAnEarlierMatchRequested) {
 // If the earlier match's request were still pending, it would take the next reply.
 TEST_P(TeamBattleProfiles, ArriveAfterTheReplyToAnEarlierMatchWasLost) {
   BeginMatch(1);
-  RunSeconds(9);
+  RunSeconds(76);  // a request without a reply ends after 75 s
   BeginMatch(2);
-  RunSeconds(9);  // by now, the first request is overdue: it has waited for more than 15 s
-  // So the client has sent a hello. The reply to it tells that the first request will get none.
-  WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
   SendNumberedProfiles(2);
   ExpectProfiles(2);
 }

@@ -542,7 +542,7 @@ TEST_F(TeamTest, ThePlayerCanSpeakAgainIfHeCouldNotLeaveHisRoom) {
   tryToLeave(1);
   EXPECT_FALSE(isMuted());
   server.IgnoreNext(leaves);
-  tryToLeave(17);  // after 15 s without a reply, the client requests the player's room
+  tryToLeave(untilRefreshed);
   EXPECT_FALSE(isMuted());
 
   SelkoVoiceSdk::staysMuted = true;  // the player has muted his microphone himself
@@ -818,12 +818,11 @@ TEST_F(TeamTest, KeepsTheRoomsWindowWhenThePlayerIsBackAtOnce) {
 }
 
 TEST_F(TeamTest, FindsHisRoomWhenTheReplyDoesNotCome) {
-  constexpr double untilRefresh = 17;  // after 15 s without a reply, the client requests the player's room
   server.On(E_MSG_ID_PVP_MATCH_ADD_TEMP_TEAM,
             [&](LobbyClient&, const TMsgReqPvpMatchAddTempTeam&) { CreateTeamRoom(server, own); });
   CreateRoom();
   EXPECT_FALSE(Rooms().IsInTeam());
-  RunSeconds(untilRefresh);
+  RunSeconds(untilRefreshed);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({ownName, leaveRoom}));
 
   // The same happens when he joins a friend.
@@ -834,7 +833,7 @@ TEST_F(TeamTest, FindsHisRoomWhenTheReplyDoesNotCome) {
   server.On(E_MSG_ID_ACCEPT_JOIN_ROOM,
             [&](LobbyClient&, const TMsgReqAcceptJoinRoom&) { room->vecMemInfo.push_back(MakeMember(own)); });
   hand.Press(accept);
-  RunSeconds(untilRefresh);
+  RunSeconds(untilRefreshed);
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({mingsName, leaveRoom}));
 }
 

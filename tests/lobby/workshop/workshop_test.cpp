@@ -497,7 +497,7 @@ TEST_F(RackTest, KeepsTheWeaponAtHomeWhenNoReplyComesBeforeARun) {
   EXPECT_LT(StartRun(), 20);
   EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
   GoToTown();
-  RunSeconds(20);  // until the client has the server's list
+  RunSeconds(untilRefreshed);  // the town's request for the list gets no reply of its own, since the first one was lost
   EXPECT_THAT(CarriedIDs(), ElementsAre(gun, blade));
 }
 
