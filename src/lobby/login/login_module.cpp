@@ -241,6 +241,13 @@ void Login_Module::SendZoneListReq() {
                                &Login_Module::ParseZoneListRsp);
 }
 
+// Shows no error: the player has read it after the first request.
+void Login_Module::RequestMissingZones() {
+  Connect();
+  ProtoController::SendRequest(E_MSG_ID_QUERY_ZONE_LIST, Make<TMsgReqQueryZoneList>(), this,
+                               &Login_Module::ParseZoneListRsp, OnRefusal::CallbackHandlesError);
+}
+
 void Login_Module::Refresh() {
   const bool isZoneListMissing = mFirstRequestZone;
   if (Login_Control::IsLogined && isZoneListMissing) SendZoneListReq();  // otherwise the login window's timer does it

@@ -52,7 +52,8 @@ class Login_Module : public Module<Login_Module>, public IReconnection, public S
   void SendPlatRegistReq(const std::string& account, const std::string& password);
   void SendRegistryByTourist();  // the server makes up a name and a password
   void SendZoneListReq();
-  void Refresh();  // see ProtoController::SendRequest()
+  void RequestMissingZones();  // the same, but shows no error
+  void Refresh();              // see ProtoController::SendRequest()
   void SendSysNoticesReq();
   bool IsNoticeNew();    // true: the announcement has to open by itself
   void OnNoticeShown();  // it won't open by itself again

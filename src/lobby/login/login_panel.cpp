@@ -103,7 +103,7 @@ void Login_Panel::OnOpen() {
     if (haveZonesCome) return CancelCalls("SendZoneListReqRepeat");
     // Not while the player is asked whether to connect again: a request would connect without his answer.
     if (App_Panel::Instance().IsWindowOpened(PanelType::WindowID_CommonPopPanel)) return;
-    Login_Module::GetModule().SendZoneListReq();
+    Login_Module::GetModule().RequestMissingZones();
   };
   constexpr double zonesInterval = 5;  // s
   CallLater("SendZoneListReqRepeat", zonesInterval, requestMissingZones, zonesInterval);

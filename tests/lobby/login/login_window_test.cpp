@@ -8,6 +8,7 @@
 #include "platform/engine/settings.h"
 #include "platform/text.h"
 #include "proto/zone.h"
+#include "support/recorder.h"
 
 using enum E_MSG_ID;
 using enum PanelType;
@@ -56,6 +57,21 @@ TEST_F(LoginTest, DoesNotConnectWhileThePlayerIsAskedWhetherToTryAgain) {
   OpenServerAndRetry();
   RunSeconds(2);
   EXPECT_TRUE(NetWorkMgr::IsConnected());
+}
+
+TEST_F(LoginTest, ShowsOneErrorWhileTheServerRefusesTheListOfZones) {
+  int requests = 0;
+  server.On(E_MSG_ID_QUERY_ZONE_LIST, [&](LobbyClient& client, const TMsgReqQueryZoneList&) {
+    ++requests;
+    client.Refuse(E_MSG_ID_QUERY_ZONE_LIST, E_SVR_RET_FAILED);
+  });
+  const auto recorder = Make<Recorder>();
+  WaitForLoginWindow();
+  RunSeconds(60);
+  EXPECT_NEAR(requests, 12, 1);  // one each 5 s
+  const auto isTip = [](const std::string& line) { return line.starts_with("tip "); };
+  EXPECT_EQ(std::ranges::count_if(Recorder::Take(), isTip), 1);
+  server.clientErrors.clear();
 }
 
 // --- the announcement, such as news about the game
