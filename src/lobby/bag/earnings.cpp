@@ -38,7 +38,7 @@ Earnings_Module::Result Earnings_Module::ReadReply(Earning& earning, int errorCo
   const bool isServerFailure = IsServerFailure(errorCode);
   if (isServerFailure && !earning.hasCausedLogin) return Result::Lost;
   const bool isRunReward = earning.id == E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM;
-  const bool isKept = isServerFailure || (isRunReward && MayPass(errorCode));
+  const bool isKept = isServerFailure || errorCode == E_SVR_RET_TOO_OFTEN || (isRunReward && MayPass(errorCode));
   if (!isKept) return Result::Refused;
   if (!std::exchange(hasShownRefusal, true)) ProtoErrorTip::ShowTips(errorCode);
   return Result::Postponed;
@@ -128,7 +128,6 @@ void Earnings_Module::SendNext(bool hasRefreshedLists) {
   if (std::ranges::none_of(earnings, IsOfThisAccount)) return;
   ProtoController::RunExclusively([=, this] {
     if (awaitedEarning) return;
-    CheckPostponed();
     const Ref earning = NextToRequest();
     if (!earning) return;
     const bool wasRequested = !earning->ownedBefore.empty();
@@ -183,6 +182,18 @@ void Earnings_Module::OnResult(const Ref<Earning>& earning, Result result) {
   awaitSeconds = 1;
   constexpr bool alsoDuringPauses = true;
   CGameUpdater::AddToUpdater({this, &Earnings_Module::AwaitItems}, alsoDuringPauses);
+  if (earning->isPostponed) AwaitParts();
+}
+
+// The server has refused an earning for now, but a part of it may still come. Until then, this turn queues itself
+// again, and the player's requests wait behind it: they could bring the same items.
+void Earnings_Module::AwaitParts() {
+  ProtoController::RunExclusivelyNext([this] {
+    if (awaitedEarning)
+      AwaitParts();
+    else
+      CheckPostponed();
+  });
 }
 
 // The notification about the new items may come after the reply. If the next earning were requested before, these items

@@ -69,7 +69,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     std::vector<PropData> items;  // what the request brings
     int64_t uin = Session::Uin;   // the account that has earned it
     int attempts = 0;             // how many requests got no reply
-    bool isPostponed = false;     // refused for now, or the disk is full: it is requested after the next login
+    bool isPostponed = false;     // refused, twice without a reply, or the disk is full: waits for the next login
     // Earned before the client's start, and now on this device's disk without ownedBefore, as if it had never been
     // requested. So it waits while the disk is full: see WaitForDisk().
     bool isUnrequestedOnDisk = false;
@@ -94,7 +94,8 @@ class Earnings_Module : public Module<Earnings_Module> {
     }
     void OnReply(const Request& typedRequest, const Ref<Reply>& received) {
       const Ref<Earning> thisEarning(this);  // keeps this object, which the module releases below
-      const Result result = received ? GetModule().ReadReply(*this, received->iRet) : Result::Lost;
+      const Result unanswered = hasCausedLogin ? Result::Postponed : Result::Lost;
+      const Result result = received ? GetModule().ReadReply(*this, received->iRet) : unanswered;
       const bool isRefused = result == Result::Refused;
       const Ref<Reply> reply = isRefused || result == Result::Credited ? received : nullptr;
       GetModule().OnResult(thisEarning, result);
@@ -107,7 +108,9 @@ class Earnings_Module : public Module<Earnings_Module> {
     const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> callOwner;
   };
-  // Lost: without a reply. The client logs in again to see whether the server has credited the earning.
+  // Lost: without a reply. The client logs in again to see whether the server has credited the earning. If no reply
+  // comes a second time, the earning is postponed until the next login. What the player gets before that must not be
+  // taken for it.
   enum class Result { Credited, Refused, Postponed, Lost };
   Result ReadReply(Earning& earning, int errorCode);
   static std::vector<int64_t> CountOwned(const Earning& earning);
@@ -122,6 +125,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void OnResult(const Ref<Earning>& earning, Result result);
   void WaitForDisk(Earning& earning);
   void LogInToCheck(Earning& earning);
+  void AwaitParts();
   void AwaitItems(float seconds);
   void CheckPostponed();
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first

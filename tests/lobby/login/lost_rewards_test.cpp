@@ -75,7 +75,7 @@ struct LostRewards : LoginTest {
 
 // --- rewards of runs
 
-TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne) {
+TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextLogin) {
   std::vector<std::string> log;
   bool doesReply = false;
   server.OnPlayerEnter([&](const LobbyAccount&) { log.push_back("enters"); });
@@ -85,15 +85,35 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextOne)
   });
   const auto earnBeans = [&](int count) {
     TakeRunReward(beans, count);
-    RunSeconds(2 * timedOutAndRepeated);  // until the client sends nothing more
+    RunSeconds(3 * timedOutAndRepeated);  // until the client sends nothing more
     return std::exchange(log, {});
   };
-  // The client enters once for each reward, and gives up until the player earns another one.
+  // The client enters once for each reward, and gives up until the next login.
   EXPECT_THAT(earnBeans(1), ElementsAre("requests 1", "enters", "requests 1"));
-  // The first entry shows that the second request hasn't brought the reward, either.
-  EXPECT_THAT(earnBeans(2), ElementsAre("enters", "requests 2", "enters", "requests 2"));
+  // The second reward causes another entry, and after each entry the client requests all that is missing.
+  EXPECT_THAT(earnBeans(2), ElementsAre("requests 2", "enters", "requests 1", "requests 2"));
   doesReply = true;
-  EXPECT_THAT(earnBeans(3), UnorderedElementsAre("enters", "requests 1", "requests 2", "requests 3"));
+  EXPECT_THAT(earnBeans(3), ElementsAre("requests 3"));
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_THAT(log, UnorderedElementsAre("enters", "requests 1", "requests 2"));
+}
+
+// The server forgets both requests for a reward. What the player gets later must not be mistaken for it.
+TEST_F(LostRewards, ARewardComesWithTheNextLoginIfItsServiceWasSilentForMinutes) {
+  const int beansBefore = account.OwnedCount(beans);
+  server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  bool ignoresSecondRequest = true;
+  server.OnPlayerEnter([&](const LobbyAccount&) {
+    if (std::exchange(ignoresSecondRequest, false)) server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
+  });
+  TakeRunReward(beans, 5);
+  RunSeconds(2 * timedOutAndRepeated);
+  server.ChangeItems(account, {{beans, 3}});
+  RunSeconds(1);
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(beans), beansBefore + 3 + 5);
 }
 
 TEST_F(LostRewards, AFoundItemIsNotMistakenForALostRewardOfTheSameKind) {
@@ -149,6 +169,21 @@ TEST_F(LostRewards, TheNextRewardIsNotMistakenForAPartOfARefusedOne) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
+// The bag is full, so the reward waits for the next login. In the same moment, the player gets bread in another way. It
+// must not be mistaken for a part of the reward.
+TEST_F(LostRewards, ARefusedRewardIsNotLostIfThePlayerGetsTheSameItemMeanwhile) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+  TakeRunReward(items::bread, 2);
+  for (int frame = 0; frame < 5; ++frame) RunFrame();
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
+  RunSeconds(5);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
+}
+
 // The player's axe breaks, but the server doesn't get to know it. So its next list brings the axe back, which must not
 // be mistaken for the axe of the lost reward.
 TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
@@ -177,6 +212,19 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
   TakeRunReward(items::bread, 1);
   RunSeconds(100);  // the request for the tickets ends after 75 s
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
+}
+
+TEST_F(LostRewards, TheTicketsOfAnAdComeWithTheNextLoginIfABusyServerRefusesThem) {
+  for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
+    SCOPED_TRACE(errorCode);
+    const int ticketsBefore = account.OwnedCount(tickets);
+    server.RefuseNext(E_MSG_ID_WATCH_AD, errorCode);
+    RequestAdTickets();
+    RunSeconds(2);
+    server.DisconnectAll();
+    RunSeconds(reconnectedAndRepeated);
+    EXPECT_GT(account.OwnedCount(tickets), ticketsBefore);
+  }
 }
 
 // The tickets of the first ad come 0.8 s after its reply. They must not be mistaken for those of the second ad,
