@@ -20,6 +20,7 @@
 #include "app/pilot.h"
 #include "app/test_room.h"
 #include "battle/entity/player.h"
+#include "battle/level/map_mgr.h"
 #include "battle/sync/frame_sync_mgr.h"
 #include "battle/sync/state_hash.h"
 #include "battle/weapon/weapon_comp.h"
@@ -288,7 +289,8 @@ std::string Play(int64_t uin, int lobbyPort, const MemberOptions& options) {
   std::atomic<int> playedFrames = 0;
   LateInputCounter lateInputs;
   FrameSyncMgr::pilot = [&](PlayerInput& input) {
-    if (!CGameBoot::IsBattleState()) return;
+    // While the scene changes, the logic core may still play some frames of the town, which has no rooms.
+    if (!CGameBoot::IsBattleState() || CMapMgr::Get()->GetRoomInsts().empty()) return;
     WorldMgr& world = *WorldMgr::Get();
     const int tick = world.CurTick;
     pilot.UpdateStats();
