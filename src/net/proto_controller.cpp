@@ -187,7 +187,7 @@ void ProtoController::End(const Ref<TrackedRequest>& request, Ref<TarsStruct> re
                                  : isPartOfRefresh        ? Sender::ListCallback
                                                           : Sender::Player;
   if (request->callOwner) CallAs(callbacksSender, NameOf(request->id), [&] { request->callOwner(reply); });
-  if (!reply) PlanRefresh(*request, errorCode);
+  if (!reply) PlanRefresh(*request);
 }
 
 static void AddOnce(std::vector<Handler<>>& owners, const Handler<>& refresh) {
@@ -197,12 +197,10 @@ static void AddOnce(std::vector<Handler<>>& owners, const Handler<>& refresh) {
 // Plans a call of the owner's Refresh() after a request without a good reply. If the request was part of a refresh
 // itself, there is a pause before the next one. All owners share this pause, and it grows: otherwise, a server that
 // 100,000 players come back to could be busy with refusals for ever.
-void ProtoController::PlanRefresh(const TrackedRequest& failed, int errorCode) {
+void ProtoController::PlanRefresh(const TrackedRequest& failed) {
   const bool isLost = failed.connectionNumber < CurrentConnection();  // the next entry refreshes everything
   if (!failed.refresh || isLost) return;
   if (!failed.IsPartOfRefresh()) return AddOnce(ownersToRefresh, *failed.refresh);
-  const bool isRefusedForGood = errorCode != 0 && !IsServerBusy(errorCode);
-  if (isRefusedForGood) return;
   if (ownersToRetry.empty()) secondsToRetry = retryPause = std::clamp(retryPause * 1.25, 15.0, longestPause);
   AddOnce(ownersToRetry, *failed.refresh);
 }

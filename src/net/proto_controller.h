@@ -37,8 +37,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   //
   // After a null reply, the server may have done what was requested, or not. So the owner's public function Refresh()
   // is called, if there is one. It has to request everything that the owner shows. If one of these lists doesn't come,
-  // it is called again after a pause, until all have come. But a list that the server refuses isn't requested again,
-  // unless the server is only busy. After a lost connection, the next entry into the game refreshes everything.
+  // it is called again after a pause, until all have come. After a lost connection, the next entry into the game
+  // refreshes everything.
   //
   // Two kinds of requests are different. What the player has done and can't do again, such as kills, is sent again
   // after a loss: see SurvivesLoss(). And an entry into the game waits until it gets its reply: see WaitForEntry().
@@ -170,7 +170,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static void Send(const Ref<TrackedRequest>& request);
   static void SendQueued();
   static void End(const Ref<TrackedRequest>& request, Ref<TarsStruct> reply);
-  static void PlanRefresh(const TrackedRequest& failed, int errorCode);
+  static void PlanRefresh(const TrackedRequest& failed);
   static void RefreshOwners(double seconds);
   static void OnEntered(int connection);
   static void WaitForEntry(TrackedRequest& entry, double seconds, double silentSeconds);

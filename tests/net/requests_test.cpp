@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <map>
 #include <random>
-#include <set>
 
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
@@ -30,7 +29,7 @@ struct Feature : Object {
   virtual void RequestChange() = 0;
   // True if a change got no reply, and no list is to come that tells whether the server has made it.
   virtual bool IsLeftInDoubt() const { return false; }
-  virtual std::optional<E_MSG_ID> MissingList() const { return {}; }  // the last request for this list has failed
+  virtual bool HasList() const { return true; }  // false: the last request for its list has failed
   // Sends a request, and expects one call of `onReply` for it.
   template <class Request, class Owner, class Reply>
   void Send(E_MSG_ID id, Owner* owner, void (Owner::*onReply)(const Request&, const Ref<Reply>&)) {
@@ -67,9 +66,7 @@ struct FeatureOf : Feature {
     };
     return isChangeLost && hasList && !skipsRefresh && std::ranges::none_of(unended, isForList);
   }
-  std::optional<E_MSG_ID> MissingList() const override {
-    return hasList || skipsRefresh ? std::nullopt : std::optional(listId);
-  }
+  bool HasList() const override { return hasList || skipsRefresh; }
   bool isChangeLost = false;  // a change got no reply since the last list
   bool hasList = true;        // false: the last request for it has failed
 };
@@ -155,11 +152,7 @@ class ForgetfulRun : EngineRun {
     for (const auto& feature : features) EXPECT_EQ(feature->unended.size(), 0u);
     EXPECT_THAT(TakeFailures(), testing::ElementsAre());
   }
-  void ExpectAllLists() {
-    for (const auto& feature : features) {
-      if (const auto list = feature->MissingList()) EXPECT_TRUE(refusedForGood.contains(*list)) << NameOf(*list);
-    }
-  }
+  void ExpectAllLists() const { EXPECT_TRUE(std::ranges::all_of(features, &Feature::HasList)); }
 
  private:
   int RandomBelow(int below) { return int(random() % unsigned(below)); }
@@ -223,10 +216,6 @@ class ForgetfulRun : EngineRun {
     const bool isDamaged = !isReliable && RandomBelow(20) == 0,
                isRefused = !isReliable && id != E_MSG_ID_ENTER_GAME && RandomBelow(20) == 0;
     const int errorCode = !isRefused ? 0 : RandomBelow(2) ? E_SVR_RET_FAILED : E_SVR_RET_TOO_OFTEN;
-    if (errorCode == E_SVR_RET_FAILED)
-      refusedForGood.insert(id);
-    else
-      refusedForGood.erase(id);
     ProtoController::HandleReply(id, isDamaged ? nullptr : replies.at(id)(errorCode));
   }
 
@@ -266,7 +255,6 @@ class ForgetfulRun : EngineRun {
   bool isTurnQueued = false;                   // an exclusive turn is queued
   bool isReliable = false;                     // true: the server makes no more mistakes
   std::optional<E_MSG_ID> unansweredId;        // the server doesn't reply to this id until the end
-  std::set<E_MSG_ID> refusedForGood;           // the last reply was an error that doesn't mean that the server is busy
   bool repliesToEntry = true;                  // the server replies to E_MSG_ID_ENTER_GAME on this connection
   bool hasRequestedEntry = false;
 };
@@ -294,7 +282,7 @@ TEST(RequestsToAForgetfulServer, AreFollowedByAListIfTheyGetNoReply) {
   PlayRuns([](const ForgetfulRun& run) { EXPECT_EQ(run.SecondsInDoubt(), 0); });
 }
 
-// A list that fails is requested again until it comes, unless the server refuses it for good.
+// A list that fails is requested again until it comes.
 TEST(RequestsToAForgetfulServer, BringAllListsInTheEnd) {
-  PlayRuns([](ForgetfulRun& run) { run.ExpectAllLists(); });
+  PlayRuns([](const ForgetfulRun& run) { run.ExpectAllLists(); });
 }

@@ -120,8 +120,7 @@ void BackPack_Module::ClearData() {
 // --- requests
 
 void BackPack_Module::SendPropAllDataReq() {
-  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList,
-                               OnRefusal::CallbackHandlesError);
+  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList);
 }
 
 void BackPack_Module::RefreshIfStale() {

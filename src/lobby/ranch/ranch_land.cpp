@@ -14,8 +14,6 @@ static RL_Lobby_AnimalManager& OwnHerd() { return RL_Lobby_AnimalManager::Instan
 void RL_Lobby_Randland::Start() {
   constexpr double delay = 0.5;  // s. Until then, the ranch is empty, and ignores notifications
   CallLater("begin", delay, [this] { ShowCurrentState(); });
-  constexpr double retryDelay = 5;  // s. The server may have refused the first list while this town was loading
-  CallLater("retry", retryDelay, [] { Rangeland_Module::GetModule().RefreshIfStale(); });
 }
 
 void RL_Lobby_Randland::ShowCurrentState() {

@@ -44,8 +44,7 @@ std::vector<WareHouse_Module::ModuleData::StoredItem> WareHouse_Module::ModuleDa
 // --- requests
 
 void WareHouse_Module::SendStoreQueryReq() {
-  ProtoController::SendRequest(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnItemList,
-                               OnRefusal::CallbackHandlesError);
+  ProtoController::SendRequest(E_MSG_ID_STORE_QUERY, Make<TMsgReqStoreQuery>(), this, &WareHouse_Module::OnItemList);
 }
 void WareHouse_Module::RefreshIfStale() {
   if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_STORE_QUERY)) SendStoreQueryReq();
@@ -78,9 +77,8 @@ void WareHouse_Module::OnCreate() {
 
 void WareHouse_Module::OnItemList(const TMsgReqStoreQuery&, const Ref<TMsgRspStoreQuery>& reply) {
   ModuleData& data = GetModuleData();
-  data.isStale = !reply || reply->iRet != 0;
+  data.isStale = !reply;
   if (!reply) return;
-  if (data.isStale) return ProtoErrorTip::ShowTips(reply->iRet);
   if (!reply->stItemList) reply->stItemList = Make<TItemListParam>();
   data.msgRspStoreQuery = reply;
   data.mayHaveUpgraded = false;

@@ -30,6 +30,8 @@ using testing::Contains;
 using testing::Not;
 using testing::UnorderedElementsAre;
 
+void RegisterBag(LobbyServer& server);  // in the sample server: lets it answer the requests about the bag
+
 namespace {
 
 enum { bread = items::bread, axe = items::axe, seeds = items::wheatSeed, compost = 30205 };
@@ -122,10 +124,13 @@ struct BagPlay : LobbyTest {
 
 TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
   PutInSlot(0, bread, 5);
-  server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_FAILED);
+  server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient& client, const TMsgReqBagList&) {
+    client.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
   bag.SendPropAllDataReq();
-  RunFrames();
+  RunFrames(10);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 0);
+  RegisterBag(server);  // the server sends the list again. By itself, the client would only request it after 15 s
   App_Panel::Instance().ShowWindow(PanelType::WindowID_BackPack);
   RunFrames();
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);

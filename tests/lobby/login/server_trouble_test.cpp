@@ -130,11 +130,11 @@ TEST_F(ServerTrouble, ADeadConnectionInTheGameIsNoticedAfter90SecondsAlsoAfterLo
   }
 }
 
-// --- in the game, it refuses lists because it is busy
+// --- in the game, it refuses lists
 
 struct RefusedLists : ServerTrouble {
   void RefuseLists() {
-    server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_LOGIN_OVERLOAD);
+    server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_FAILED);
     server.RefuseNext(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
   }
   const Records<TCliRoleInfo>& heroes = RoleEditing_Module::GetModule().GetModuleData().rolesInfo;
@@ -151,7 +151,7 @@ TEST_F(RefusedLists, ComeAfter15Seconds) {
   EXPECT_EQ(CountBusyTips(), 0);  // the player hasn't pressed anything
 }
 
-TEST_F(RefusedLists, ComeWhenTheServerIsNoLongerBusy) {
+TEST_F(RefusedLists, ComeWhenTheServerNoLongerRefusesThem) {
   RefuseLists();
   LogIn();
   for (int second = 0; second < 300; ++second) RefuseLists(), RunSeconds(1);
@@ -174,24 +174,21 @@ TEST_F(RefusedLists, ShowNoErrorToThePlayer) {
   EXPECT_EQ(CountBusyTips(), 0);
 }
 
-// A server that refuses for another reason would do so again. Without a readable reply, the client requests the list
-// less and less often.
+// The callback of another list requests this one. That makes no difference, nor does a reply that can't be read.
 TEST_F(RefusedLists, AreNotRequestedWithoutAPause) {
-  int requests = 0;
-  bool isReadable = true;
-  server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
-    ++requests;
-    if (!isReadable) server.DamageNextReply(E_MSG_ID_GET_TASK_INFO);
-    client.Refuse(E_MSG_ID_GET_TASK_INFO, E_SVR_RET_FAILED);
-  });
   LogIn();
-  RunSeconds(60);
-  EXPECT_LE(std::exchange(requests, 0), 2);  // with the town's people, and once more for new ones
-  isReadable = false;
-  server.DisconnectAll();
-  RunSeconds(60);
-  EXPECT_LE(requests, 4);  // after the entry, and after 15, 34 and 57 s
-  server.clientErrors.clear();
+  RunSeconds(20);
+  for (const bool isReadable : {true, false}) {
+    int requests = 0;
+    server.On(E_MSG_ID_GET_TASK_INFO, [&](LobbyClient& client, const TMsgReqGetTaskInfo&) {
+      ++requests;
+      if (!isReadable) server.DamageNextReply(E_MSG_ID_GET_TASK_INFO);
+      client.Refuse(E_MSG_ID_GET_TASK_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
+    });
+    server.DisconnectAll();
+    RunSeconds(60);
+    EXPECT_LE(requests, 4);  // after the entry, and after 15, 34 and 57 s
+  }
 }
 
 // With 100,000 players, the server would otherwise be busy with refusals alone.

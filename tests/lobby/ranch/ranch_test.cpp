@@ -199,7 +199,7 @@ TEST_F(RanchTest, ShowsAChangeWhoseReplyWasUnreadable) {
   EXPECT_EQ(CountDroppings(), 1);
 }
 
-TEST_F(RanchTest, RequestsTheRanchAgainInEachNewTownUntilTheServerSendsIt) {
+TEST_F(RanchTest, RequestsTheRanchAgainUntilTheServerSendsIt) {
   RanchData(own).animals = {Animal(1, hen)};
   bool isRefused = true;
   server.On(E_MSG_ID_QUERY_PASTURE_INFO, [&](LobbyClient& client, const TMsgReqQueryPastureInfo&) {
@@ -209,12 +209,8 @@ TEST_F(RanchTest, RequestsTheRanchAgainInEachNewTownUntilTheServerSendsIt) {
   GoToTown();
   RunSeconds(10);
   isRefused = false;
-  RunSeconds(10);
-  EXPECT_THAT(ShownAnimals(), IsEmpty());  // the client only requests it once, 5 s after the town has loaded
-  player.EnterTown();
-  RunSeconds(4);
   EXPECT_THAT(ShownAnimals(), IsEmpty());
-  RunSeconds(2);
+  RunSeconds(10);  // the client requests it after 15 s
   EXPECT_THAT(ShownAnimals(), ElementsAre("1 1"));
 }
 

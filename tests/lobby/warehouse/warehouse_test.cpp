@@ -258,20 +258,6 @@ TEST_F(WareHouseTest, BuysNoLevelBeforeThePlayerHasSeenTheCurrentOne) {
   EXPECT_EQ(account.storeLevel, 3);
 }
 
-TEST_F(WareHouseTest, RequestsARefusedListWhenTheButtonIsPressed) {
-  account.store = {{timber, 1000}};
-  server.ChangeItems(account, {{coins, 100'000}});
-  App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
-  server.RefuseNext(E_MSG_ID::E_MSG_ID_STORE_QUERY, E_SVR_RET_GETUSERDATA_FAILED);
-  WareHouse_Module::GetModule().SendStoreQueryReq();
-  RunSeconds(2);
-  for (const int level : {1, 2}) {  // the first press only requests the list
-    hand.Press(buyLevel);
-    RunSeconds(2);
-    EXPECT_EQ(account.storeLevel, level);
-  }
-}
-
 TEST_F(WareHouseTest, BuysALevelAsSoonAsTheWindowHasOpened) {
   account.storeLevel = 2;
   account.store = {{timber, 20}};
@@ -334,6 +320,18 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
     open();
     RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Contains(expectedItem));
+  }
+}
+
+TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenTheButtonIsPressed) {
+  Account().store = {{timber, 1000}};
+  server.ChangeItems(Account(), {{coins, 100'000}});
+  App_Panel::Instance().ShowWindow(PanelType::WindowID_WareHouse);
+  LogInAgainWithoutList();
+  for (const int level : {1, 2}) {  // the first press only requests the list
+    hand.Press(buyLevel);
+    RunSeconds(2);
+    EXPECT_EQ(Account().storeLevel, level);
   }
 }
 
