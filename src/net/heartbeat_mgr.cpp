@@ -15,7 +15,9 @@ static int64_t LocalMilliseconds() {
 
 void HeartbeatMgr::Awake() {
   _lastRTT = LocalMilliseconds() % 1000;  // has no meaning. The hellos report it until a reply has come
-  if (!Instance) Instance = this;
+  if (Instance) return;
+  Instance = this;
+  ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, this, &HeartbeatMgr::recvPack);
 }
 
 void HeartbeatMgr::Update() {
@@ -35,10 +37,9 @@ void HeartbeatMgr::sendPack() {
   hello->iSeq = ++nIndex_hello;
   hello->lEchoMS = LocalMilliseconds();
   hello->lRtt = _lastRTT;
-  ProtoController::SendRequest(E_MSG_ID::E_MSG_ID_HELLO, hello, this, &HeartbeatMgr::recvPack,
-                               OnRefusal::CallbackHandlesError);
+  ProtoController::sendMsg(E_MSG_ID::E_MSG_ID_HELLO, hello);
 }
 
-void HeartbeatMgr::recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp) {
-  if (running && Login_Control::IsLogined && rsp && rsp->iRet == 0) _lastRTT = LocalMilliseconds() - rsp->lEchoMS;
+void HeartbeatMgr::recvPack(const Ref<TMsgResHello>& rsp) {
+  if (running && Login_Control::IsLogined && rsp->iRet == 0) _lastRTT = LocalMilliseconds() - rsp->lEchoMS;
 }

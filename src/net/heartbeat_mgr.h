@@ -12,7 +12,7 @@ class HeartbeatMgr : public Component {
   void stopHeartbeat() { running = false; }
   void sendPack();                // sends a hello at once
   static void SendIfConnected();  // the same, but only with a connection
-  void recvPack(const TMsgReqHello&, const Ref<TMsgResHello>& rsp);
+  void recvPack(const Ref<TMsgResHello>& rsp);
 
   // --- nothing here calls these
   void setInterval(float seconds) { interval = seconds; }

@@ -36,7 +36,6 @@ static constexpr double loginTimeout = 120;
 static constexpr double longestPause = 180;  // s, before something is requested again
 
 static bool IsEnterGame(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_ENTER_GAME; }
-static bool IsHello(E_MSG_ID id) { return id == E_MSG_ID::E_MSG_ID_HELLO; }
 static bool IsLogin(E_MSG_ID id) {
   using enum E_MSG_ID;
   constexpr E_MSG_ID all[] = {E_MSG_ID_LOGIN_BY_NAME, E_MSG_ID_LOGIN_BY_PHONE, E_MSG_ID_REGISTRY_BY_NAME,
@@ -53,8 +52,8 @@ int ProtoController::CurrentConnection() {
   return network ? network->ConnectionNumber() : 0;
 }
 
-// False: the player is logged in, but hasn't entered the game on this connection yet. Until then, the server accepts
-// nothing but his entry and hellos.
+// False: the player is logged in, but hasn't entered the game on this connection yet. Until then, the server accepts no
+// request but his entry.
 bool ProtoController::CanSendRequests() {
   return !Login_Control::IsLogined || enteredConnection == CurrentConnection();
 }
@@ -74,8 +73,8 @@ void ProtoController::CallAs(Sender now, const char* boundary, const std::functi
 
 void ProtoController::SendOrQueue(const Ref<TrackedRequest>& request) {
   if (!QVNetwork::Instance()) return sendMsg(request->id, request->request);  // no reply can ever come
-  const bool isUrgent = request->sender == Sender::Refresh || request->sender == Sender::ExclusiveTurn ||
-                        IsEnterGame(request->id) || IsHello(request->id);
+  const bool isUrgent =
+      request->sender == Sender::Refresh || request->sender == Sender::ExclusiveTurn || IsEnterGame(request->id);
   const bool hasToWait = !queued.empty() || !CanSendRequests() || IsTurnsRequestPending();
   if (hasToWait && !isUrgent)
     queued.push_back(request);
@@ -111,8 +110,7 @@ void ProtoController::Send(const Ref<TrackedRequest>& request) {
 void ProtoController::SendQueued() {
   while (!queued.empty() && CanSendRequests() && !IsTurnsRequestPending()) {
     const Ref first = queued.front();
-    const bool hasOnlyHellos = std::ranges::all_of(pending, IsHello, &TrackedRequest::id);
-    if (first->turn && !hasOnlyHellos) return;
+    if (first->turn && !pending.empty()) return;
     queued.erase(queued.begin());
     // Only one turn in each frame, since it may queue itself again to wait for something.
     if (first->turn) return CallAs(Sender::ExclusiveTurn, "exclusive turn", first->turn);
@@ -156,9 +154,6 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
     if (errorCode == 0) OnEntered(request->connectionNumber);
   }
   End(request, reply);
-  // Nothing waits for the server, so the connection works. The next error counts as the first again.
-  if (NetworkStateHandler* const state = NetWorkMgr::GetNetStateHandler(); state && !HasPendingRequests())
-    state->ReconnectCount = state->vainWaits = 0;
   return true;
 }
 

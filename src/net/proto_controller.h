@@ -87,9 +87,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
   // Sends a record that gets no reply. Unlike sendMsg, this may wait in the queue.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `turn` as soon as no request but hellos is pending, and all received messages have been handled. While the
-  // requests that `turn` sends are pending, the player's are queued. So the caller can tell what these requests have
-  // changed. `turn` is not called if the connection ends before.
+  // Calls `turn` as soon as no request is pending, and all received messages have been handled. While the requests that
+  // `turn` sends are pending, the player's are queued. So the caller can tell what these requests have changed. `turn`
+  // is not called if the connection ends before.
   static void RunExclusively(std::function<void()> turn) { QueueTurn(queued.end(), std::move(turn)); }
   // The same, but before all that is queued already, since that could change what `turn` looks at.
   static void RunExclusivelyNext(std::function<void()> turn) { QueueTurn(queued.begin(), std::move(turn)); }

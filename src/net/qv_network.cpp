@@ -376,8 +376,13 @@ std::vector<MsgPackage> QVNetwork::TakeDueMessages() {
 
 void QVNetwork::HandleMessageQueue() {
   for (const auto& [id, type, record] : TakeDueMessages()) {
-    if (type == E_MSG_TYPE_RESPONSE && ProtoController::HandleReply(id, record)) continue;
-    if (record && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id))) ProtoController::simuRecvMsg(id, record);
+    const bool isReply = type == E_MSG_TYPE_RESPONSE;
+    const bool isForRequest = isReply && ProtoController::HandleReply(id, record);
+    const bool isDeliverable = record && (type != E_MSG_TYPE_NOTIFY || CanDeliver(id));
+    if (!isForRequest && isDeliverable) ProtoController::simuRecvMsg(id, record);
+    // Nothing waits for the server, so the connection works. The next error counts as the first again.
+    if (isReply && netStateNotifyer && !ProtoController::HasPendingRequests())
+      netStateNotifyer->ReconnectCount = netStateNotifyer->vainWaits = 0;
   }
 }
 

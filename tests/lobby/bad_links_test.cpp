@@ -76,7 +76,7 @@ class RandomPlay {
     // As after the next login. A reward whose request and its repetition were lost is requested again only then.
     Earnings_Module::GetModule().Refresh();
     RunAndConfirm(100);  // one of the faults above may only happen now, and a lost request ends after 75 s
-    // The client sends a hello to the server about every 20 s. Its reply may still be on its way.
+    // The client requests the player's mails every 30 s. This reply may still be on its way.
     for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunAndConfirm(0.1);
   }
 

@@ -55,9 +55,10 @@ class Lobby : public testing::Test {
  protected:
   struct Listener : Object, IReconnection {
     void OnNotice(const Ref<TMsgResSysNotices>& notice) { received.push_back(notice->sTitle); }
+    void OnHello(const Ref<TMsgResHello>&) { received.push_back("hello"); }
     void NotifyReplayStart() override { received.push_back("reconnecting"); }
     void NotifyConnectSuc() override { received.push_back("connected"); }
-    std::vector<std::string> received;  // the titles of notices, and these two
+    std::vector<std::string> received;  // the titles of notices, and these three
   };
 
   Lobby() {
@@ -70,6 +71,7 @@ class Lobby : public testing::Test {
     RunFrame();
     RecordFailures();  // again: the client's log has replaced the tests' handler
     ProtoController::addRecvCallback(noticeId, listener.Get(), &Listener::OnNotice);
+    ProtoController::addRecvCallback(E_MSG_ID::E_MSG_ID_HELLO, listener.Get(), &Listener::OnHello);
   }
   ~Lobby() override {
     Engine::Quit();
@@ -147,7 +149,7 @@ TEST_F(Lobby, SendsAHelloEvery21SecondsWithTheLastRoundTrip) {
     client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, reply);
   });
   HeartbeatMgr::getInstance()->startHeartbeat();
-  ASSERT_TRUE(RunUntil([&] { return !hellos.empty() && !ProtoController::HasPendingRequests(); }));
+  ASSERT_TRUE(RunUntil([&] { return !listener->received.empty(); }));  // the first reply
   RunSeconds(22);
   ASSERT_TRUE(RunUntil([&] { return hellos.size() >= 2; }));
   EXPECT_EQ(hellos[1]->iSeq, hellos[0]->iSeq + 1);
@@ -174,6 +176,21 @@ TEST_F(Lobby, ReconnectsThreeTimesAndThenAsksThePlayer) {
               ElementsAre("reconnecting", "connected", "reconnecting", "connected", "reconnecting", "connected"));
   hand.Press(okButton);
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 5; }));
+}
+
+// In the login window, the client only sends hellos. The player may leave it open for hours.
+TEST_F(Lobby, CountsLossesAnewWhenTheServerHasReplied) {
+  server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
+    client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
+  });
+  Connect();
+  server.DisconnectAll();
+  ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 2; }));
+  ASSERT_TRUE(WaitUntilConnected());
+  const int& losses = NetWorkMgr::GetNetStateHandler()->ReconnectCount;
+  EXPECT_EQ(losses, 1);
+  HeartbeatMgr::SendIfConnected();
+  EXPECT_TRUE(RunUntil([&] { return losses == 0; }));
 }
 
 TEST_F(Lobby, SendsARequestAfterALossOnTheNextConnection) {
@@ -587,7 +604,6 @@ TEST_F(LobbyRequests, DoNotBlockOthersAfterALostList) {
 TEST_F(LobbyRequests, DoNotBlockOthersIfTheyAreHellos) {
   Connect();
   HeartbeatMgr::SendIfConnected();
-  EXPECT_TRUE(ProtoController::HasPendingRequests());
   bool hasTurn = false;
   ProtoController::RunExclusively([&] { hasTurn = true; });
   RunSeconds(1);

@@ -8,10 +8,10 @@
 #include <map>
 #include <random>
 
-#include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
 #include "net/qv_network.h"
 #include "net/session.h"
+#include "proto/account.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/mail.h"
@@ -98,9 +98,7 @@ class ForgetfulRun : EngineRun {
  public:
   explicit ForgetfulRun(unsigned seed) : random(seed) {
     RecordFailures();  // the client of an earlier test may have replaced the handler
-    auto& node = Node::Create("network");
-    node.Add<HeartbeatMgr>();
-    network = &node.Add<QVNetwork>();
+    network = &Node::Create("network").Add<QVNetwork>();
     current = this;
     ProtoController::onSend = [](const TarsStruct& request) { current->HandleRequest(request); };
     Login_Control::IsLogined = true;
@@ -109,7 +107,7 @@ class ForgetfulRun : EngineRun {
     if (hasUnansweredId) {
       do {
         unansweredId = std::next(replies.begin(), RandomBelow(int(replies.size())))->first;
-      } while (unansweredId == E_MSG_ID_HELLO || unansweredId == E_MSG_ID_ENTER_GAME);
+      } while (unansweredId == E_MSG_ID_ENTER_GAME);
     }
     player->onEntered = [this] { mails->Refresh(), store->Refresh(), heroes->Refresh(); };
     player->Enter();
@@ -128,7 +126,6 @@ class ForgetfulRun : EngineRun {
           features[RandomBelow(4)]->RequestChange();
         });
       }
-      if (RandomBelow(20) == 0) HeartbeatMgr::getInstance()->sendPack();
       if (RandomBelow(200) == 0) LoseConnection();
       if (RandomBelow(60) == 0) maxReplySeconds = RandomBelow(3) * 12;
       AdvanceSecond();
@@ -188,8 +185,7 @@ class ForgetfulRun : EngineRun {
       return *ProtobufMsgID::ClientRecordType(reply.first) == typeid(request);
     };
     const E_MSG_ID id = std::ranges::find_if(replies, isOfThisType)->first;
-    EXPECT_TRUE(player->isInGame || id == E_MSG_ID_ENTER_GAME || id == E_MSG_ID_HELLO)
-        << "the server accepts no others";
+    EXPECT_TRUE(player->isInGame || id == E_MSG_ID_ENTER_GAME) << "the server accepts no others";
     hasRequestedEntry |= id == E_MSG_ID_ENTER_GAME;
     const bool isForgotten = !isReliable && RandomBelow(12) == 0;
     if (isForgotten) return;
@@ -227,7 +223,6 @@ class ForgetfulRun : EngineRun {
   }
   // Makes a reply to each request of this test.
   const std::map<E_MSG_ID, Ref<TarsStruct> (*)(int errorCode)> replies{
-      {E_MSG_ID_HELLO, MakeReply<TMsgResHello>},
       {E_MSG_ID_ENTER_GAME, MakeReply<TMsgResEnterGame>},
       {E_MSG_ID_GET_MAIL_LIST, MakeReply<TMsgResGetMailList>},
       {E_MSG_ID_DEL_MAIL, MakeReply<TMsgResDelMail>},

@@ -153,8 +153,14 @@ struct TeamBattle : testing::TestWithParam<eDemoThreadMode> {
   // Waits for a real reply of the lobby server. RunSeconds() is much faster than the thread of this connection. So a
   // hello may seem to have no reply for 90 s, and then the client closes the connection.
   void ExchangeHello() {
+    struct Listener : Object {
+      void OnHello(const Ref<TMsgResHello>&) { hasReply = true; }
+      bool hasReply = false;
+    };
+    const auto listener = Make<Listener>();
+    ProtoController::addRecvCallback(E_MSG_ID_HELLO, listener.Get(), &Listener::OnHello);
     HeartbeatMgr::SendIfConnected();
-    WaitUntil([] { return !ProtoController::IsPending(E_MSG_ID_HELLO); });
+    WaitUntil([&] { return listener->hasReply; });
   }
 
   // --- the battle server
