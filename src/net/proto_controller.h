@@ -8,9 +8,9 @@
 #include "net/message_router.h"
 #include "net/proto_error_tip.h"
 
-// What happens if the server refuses a request, that is, if its reply has an error code. It is different for lists that
-// Refresh() has requested: ProtoController never shows their errors. And if the server is only busy, the callback gets
-// no reply in either case.
+// What happens if the server refuses a request, that is, if its reply has an error code. Lists that Refresh() has
+// requested are different, with both values: ProtoController never shows their errors, and if the server is only busy,
+// their callbacks get no reply.
 enum class OnRefusal {
   ShowErrorToPlayer,     // ProtoController shows the error's text, and the callback gets no reply
   CallbackHandlesError,  // the callback gets the reply with its error code, and decides what the player sees
@@ -18,9 +18,9 @@ enum class OnRefusal {
 
 class ProtoController : public MessageRouter<ProtoController> {
  public:
-  // Sends a record without waiting for a reply. Without a connection, it is sent on the next one. But it is lost after
-  // a log-out, and while the player is asked whether to connect again. Any thread; the caller must not change the
-  // record any more.
+  // Sends a record without waiting for a reply. Without a connection, it is sent with the next attempt to connect, and
+  // lost if that fails. It is also lost after a log-out, and while the player is asked whether to connect again. Any
+  // thread; the caller must not change the record any more.
   static void sendMsg(E_MSG_ID id, Ref<TarsStruct> record);
   static inline void (*onSend)(const TarsStruct& record) = nullptr;  // for tests: sees each record, also offline
 
@@ -40,8 +40,9 @@ class ProtoController : public MessageRouter<ProtoController> {
   // it is called again after a pause, until all have come. After a lost connection, the next entry into the game
   // refreshes everything.
   //
-  // Two kinds of requests are different. What the player has done and can't do again, such as kills, is sent again
-  // after a loss: see SurvivesLoss(). And an entry into the game waits until it gets its reply: see WaitForEntry().
+  // Two kinds of requests are different. What the player has done and can't do again, such as kills, is sent again if
+  // the connection is lost before the 75 s are over: see SurvivesLoss(). And an entry into the game waits until it gets
+  // its reply: see WaitForEntry().
   //
   // Replies don't say which request they belong to: a reply goes to the oldest pending request with its message id. So
   // an id that is used here must not be sent with sendMsg, too. And a reply that comes after the end of its request
@@ -87,9 +88,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
   // Sends a record that gets no reply. Unlike sendMsg, this may wait in the queue.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `turn` as soon as no request is pending, and all received messages have been handled. While the requests that
-  // `turn` sends are pending, the player's are queued. So the caller can tell what these requests have changed. `turn`
-  // is not called if the connection ends before.
+  // Calls `turn` as soon as no request is pending, and all received messages have been handled. What the player
+  // requests until then is queued behind it, for minutes if a part of the server is silent. His requests are also
+  // queued while those that `turn` sends are pending. So the caller can tell what these have changed. `turn` is not
+  // called if the connection ends before.
   static void RunExclusively(std::function<void()> turn) { QueueTurn(queued.end(), std::move(turn)); }
   // The same, but before all that is queued already, since that could change what `turn` looks at.
   static void RunExclusivelyNext(std::function<void()> turn) { QueueTurn(queued.begin(), std::move(turn)); }
@@ -130,7 +132,8 @@ class ProtoController : public MessageRouter<ProtoController> {
     const Sender sender = ProtoController::sender;                // who is making it
     int connectionNumber = CurrentConnection();                   // when it was made, and again when it was sent
     double ageSeconds = 0;                                        // since it was last sent
-    int repetitions = 0;                                          // how often it was sent again, or has to be
+    // For an entry into the game: how often it was sent again. For others: on how many lost connections it was pending.
+    int repetitions = 0;
   };
   template <class Request, class Owner, class Reply, class... Context>  // Context: nothing, or the type of one value
   static void Track(E_MSG_ID id, const Ref<Request>& request, Owner* owner, OnRefusal onRefusal,

@@ -102,7 +102,7 @@ class QVNetwork : public QVBehaviour {
   int sentBytesBefore = 0, receivedBytesBefore = 0;  // bytes, on earlier connections
 
   // An overloaded server may close connections, and must not get many more at once. So some 12 connections may follow
-  // each other, but in the long run there is one every 10 s. Attempts that fail only count in a battle. Otherwise, a
+  // each other, but in the long run there is one every 10 s. In a battle, attempts that fail count, too. Otherwise, a
   // player alone would be asked again at once, and a team's client would try again without a pause. After the battle,
   // the client gets these attempts back.
   static constexpr double maxFreeAttempts = 12;
