@@ -240,6 +240,20 @@ TEST_F(BossesTest, EachBeamOfABossHurtsTheHero) {
   }
 }
 
+TEST_F(BossesTest, ABeamOfTheGazerExplodesAtItsEndAndNotAtTheBoss) {
+  constexpr int blastingBeam = 15000203;
+  const auto boss = AddBossWith(blastingBeam);
+  const TSVector place = run.Hero().Position();
+  constexpr TSVector besideTheBeam{2, 0, 0};  // where only the explosion reaches
+  for (const bool isAtEnd : {true, false}) {
+    run.Hero().SetPosition(place);
+    ASSERT_TRUE(WaitForBullets(blastingBeam));
+    HealAndStep();  // in this frame, the beam gets its length
+    run.Hero().SetPosition((isAtEnd ? place : boss->Position()) + besideTheBeam);
+    EXPECT_EQ(WaitUntilHeroIsHurt(15), isAtEnd);  // a second. The beam lasts 0.8 s
+  }
+}
+
 TEST_F(BossesTest, CalledMonstersAppearOnASquareAroundTheBoss) {
   constexpr int callMonsters = 15000205, calledMonster = 140001;
   const auto boss = AddBossWith(callMonsters);

@@ -44,6 +44,7 @@ constexpr int burn = 9018;           // takes 12 HP by fire
 constexpr int warmth = 9019;         // heals 5 HP, also by fire
 constexpr int venom = 9020;          // takes HP by the attack of its source, and by its damage by touch
 constexpr int slowPoison = 9022;     // begins after 2 s, and then takes 50 HP each second, three times
+constexpr int sting = 9023;          // takes 7 HP each time that it is given
 constexpr int fury = 9021;           // has 3 levels, and stays at level 0. Each level gives 10 attack
 
 std::string BuffRow(int id, const TableCells& cells) {
@@ -58,6 +59,7 @@ constexpr int positive = 1, negative = 2, permanent = 3;  // iBuffNewType
 // Times are in ms: "HP - 1000/50" takes 50 HP each second.
 const std::string buffs =
     BuffRow(bleeding, {{"sEffects", "HP - 1000/50"}, {"iTime", 3500}, {"iBuffNewType", negative}}) +
+    BuffRow(sting, {{"sEffects", "HP - 7"}, {"iTime", 3500}}) +
     BuffRow(slowPoison, {{"iDelay_time", 2}, {"sEffects", "HP - 1000/50"}, {"iTime", 3500}}) +
     BuffRow(poison, {{"iOverType", withLevels},
                      {"sOverTypeData", "5|1|1|0|0"},  // 5 levels, 1 more with each dose, 1 less with each hit
@@ -521,6 +523,15 @@ TEST_F(CombatTest, ABuffRepeatsItsEffectsUntilItsTimeIsUp) {
   run.Step(4s);
   EXPECT_EQ(LostHP(*enemy), 3 * 50);
   EXPECT_EQ(enemy->GetBuffByID(bleeding), nullptr);
+}
+
+// A quick gun gives its buff more often than the buff hurts.
+TEST_F(CombatTest, ABuffAlsoHurtsWhileItIsGivenAgainAndAgain) {
+  for (int i = 0; i < 4; ++i) {
+    for (const int buff : {bleeding, sting}) GiveBuff(*enemy, buff);
+    run.Step(530ms);  // 8 frames
+  }
+  EXPECT_EQ(LostHP(*enemy), 2 * 50 + 4 * 7);
 }
 
 TEST_F(CombatTest, ABuffTakesNothingForTheTimeBeforeItBegins) {

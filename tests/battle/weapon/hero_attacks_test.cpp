@@ -95,6 +95,14 @@ TEST_F(HeroAttacksTest, AQueuedShotIsDroppedWhenTheEnergyIsUsedUp) {
   EXPECT_EQ(MainWeapon().queuedShots, 0);
 }
 
+TEST_F(HeroAttacksTest, TheLastEnergyIsEnoughForAShot) {
+  Pick(AddGun({{"iAttackCost", 5}}));
+  SetEnergy(5);
+  HoldTrigger(1s);
+  EXPECT_THAT(Bullets(), SizeIs(1));
+  EXPECT_EQ(Energy(), 0);
+}
+
 TEST_F(HeroAttacksTest, AShotLeavesEvenIfTheHeroStopsWalkingAtOnce) {
   Pick(AddGun());
   for (const int framesAfterPress : {0, 1, 2}) {
