@@ -338,3 +338,19 @@ TEST(FragmentTable, HasLargerFragmentsForLargerFiles) {
     EXPECT_EQ(table.getTotalSize(), one.file);
   }
 }
+
+TEST(FragmentTable, TellsTheSameSpeedWhileTheDownloadIsSteady) {
+  constexpr int KiB = 1024, size = 1000 * KiB;
+  ManualClock clock{0};
+  Clock::Set(&clock);
+  FlagmentManager table(size, size);
+  DownFlagment& fragment = *table.fetchNextFlagment();
+  std::vector<int> speeds;
+  for (int i = 0; i < 7; ++i) {
+    table.addDownloadCount(fragment, 50 * KiB);
+    clock.AdvanceNs(500'000'000);
+    speeds.push_back(table.getNetworkSpeed());
+  }
+  Clock::Set(nullptr);
+  EXPECT_THAT(speeds, ElementsAre(0, 0, 100, 100, 100, 100, 100));  // KiB/s, measured once a second
+}

@@ -172,6 +172,8 @@ TEST_F(CommonWindowsTest, ShowsTipsOneAfterTheOtherAlsoInTheNextScene) {
   Scenes::Load("other");
   RunSeconds(3.5);                                      // a tip is shown for 3 s, and then takes 0.3 s to vanish
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));  // the second "full" was ignored
+  RunSeconds(2.5);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("poor"));  // it is shown for 3 s, too
 }
 
 TEST_F(CommonWindowsTest, ShowsAnUrgentTipAtOnceAndBeforeThoseThatWait) {
@@ -183,6 +185,8 @@ TEST_F(CommonWindowsTest, ShowsAnUrgentTipAtOnceAndBeforeThoseThatWait) {
   EXPECT_THAT(hand.ReadScreen(), testing::UnorderedElementsAre("title", "text"));
   RunSeconds(1);  // the urgent tip has vanished, too
   EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));
+  RunSeconds(2);
+  EXPECT_THAT(hand.ReadScreen(), ElementsAre("next"));  // only "old" had to vanish early
 }
 
 TEST_F(CommonWindowsTest, RemovesTheVisibleTipOrAllOfThem) {
@@ -280,7 +284,7 @@ TEST_F(CommonWindowsTest, ChangesTheLanguageIfItIsKnown) {
   EXPECT_EQ(language.GetLanguageString(), "PT_BR");
 }
 
-TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContent) {
+TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContentUntilItsIconIsGone) {
   Windows windows;
   RegisterItemTips(windows);
   constexpr int item = 5;
@@ -298,4 +302,9 @@ TEST_F(CommonWindowsTest, AnOpenItemTipShowsNewContent) {
   EXPECT_EQ(tip.offsetX, newOffsetX);
   EXPECT_EQ(tip.offsetY, newOffsetY);
   EXPECT_EQ(tip.itemID, item);  // a tip with texts of its own doesn't use this
+
+  slot.Destroy();
+  LanguageManager::Instance().ChangeLanguage("EN");  // fills each open window again
+  RunFrame(0.02);
+  EXPECT_THAT(hand.ReadScreen(), IsEmpty());
 }

@@ -639,6 +639,8 @@ TEST_F(FriendTest, SendsAndShowsMessages) {
   EXPECT_THAT(hand.ReadScreen(), Contains(hello));  // the tab begins with the friend whose message is unread
   hand.Press(friendsTab);
   EXPECT_FALSE(HasUnreadChat());  // a message is read when its conversation has been shown
+  RefreshLikeALogin();
+  EXPECT_FALSE(HasUnreadChat());  // the server knows it, too
 
   // A message that comes doesn't disturb the typed text.
   hand.Press(chatTab);

@@ -496,6 +496,7 @@ TEST_F(RanchPlay, PicksUpOneDroppingPerPress) {
     EXPECT_THAT(hand.ReadScreen(), Contains("便便"));  // the dropping's label
     hand.PressContextButton();
     RunSeconds(0.5);
+    EXPECT_NE(FindDropping(), dropping) << "the hero gets the one at which he stands";
     EXPECT_EQ(RanchData(own).droppings, left);
     EXPECT_EQ(CountDroppings(), left);
   }

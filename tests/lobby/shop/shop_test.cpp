@@ -18,6 +18,7 @@
 #include "ui/framework/app_panel.h"
 #include "ui/framework/ui_frame.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
@@ -32,16 +33,16 @@ constexpr int lingling = 1004;     // a hero
 constexpr int boxesOfTheBag = 54;  // its 60 slots without the shortcut bar. An axe fills one
 
 // --- offers: rows of DT_SaleItem
-constexpr int wheatOffer = 101, gunOffer = 9003;        // of the merchant. The gun isn't for sale
-constexpr int breadOffer = 301;                         // of the shop: two loaves for 20 beans
-constexpr int pickaxeOffer = 502, linglingOffer = 503;  // of the ad shop
+constexpr int wheatOffer = 101, axeOffer = 102, gunOffer = 9003;  // of the merchant. The gun isn't for sale
+constexpr int breadOffer = 301;                                   // of the shop: two loaves for 20 beans
+constexpr int pickaxeOffer = 502, linglingOffer = 503;            // of the ad shop
 constexpr int offeredWheat = 5;
 constexpr int breadPurchases = 2;  // so often, the shop sells its bread to a player each day
 
 // --- texts on the screen
 constexpr const char *buyButton = "购买", *okButton = "确定", *backButton = "返回";
-constexpr const char *breadName = "面包", *wheatName = "小麦", *soupName = "南瓜汤", *pickaxeName = "镐子",
-                     *linglingName = "灵灵", *ticketsName = "礼券";
+constexpr const char *breadName = "面包", *wheatName = "小麦", *axeName = "斧头", *soupName = "南瓜汤",
+                     *pickaxeName = "镐子", *linglingName = "灵灵", *ticketsName = "礼券";
 // In the ad shop: the page with the goods that are paid with an ad, and the button of each.
 constexpr const char *freeTab = "免费", *claimButton = "领取";
 
@@ -287,6 +288,12 @@ TEST_F(MerchantPurchase, AnAdBringsTheItemAndTickets) {
   EXPECT_THAT(hand.ReadScreen(), IsSupersetOf({wheatName, "5", ticketsName, "2"}));
   EXPECT_EQ(OwnedWheat(), offeredWheat);
   EXPECT_TRUE(shop.GetModuleData().BuySuccessItems.empty());  // the shop won't show them with its next purchase
+
+  hand.Press(backButton);
+  server.ChangeItems(account, {{coins, 60}});  // the price of the axe
+  Buy(axeOffer);
+  RunSeconds(1);
+  EXPECT_THAT(hand.ReadScreen(), AllOf(Contains(axeName), Not(Contains(ticketsName))));
 }
 
 TEST_F(MerchantPurchase, SellsOnlyWhatIsOnHisShelvesAndWhatThePlayerCanPay) {
