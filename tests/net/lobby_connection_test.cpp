@@ -12,7 +12,6 @@
 #include "core/config/build.h"
 #include "core/config/frame_game_config.h"
 #include "lobby/login/login_module.h"
-#include "lobby/services/service_log.h"
 #include "lobby/update/update_controller.h"
 #include "net/heartbeat_mgr.h"
 #include "net/proto_controller.h"
@@ -75,7 +74,6 @@ class Lobby : public testing::Test {
   }
   ~Lobby() override {
     Engine::Quit();
-    ServiceLog::Take();
     Login_Control::IsLogined = false;
     Login_Module::Uin = 0;
     SocketConnection::Resolve = ResolveHost;

@@ -9,6 +9,7 @@
 #include "boot/cores/cores.h"
 #include "config/cells.h"
 #include "core/config/save_local_data.h"
+#include "lobby/services/service_log.h"
 #include "platform/device.h"
 #include "platform/local_random.h"
 #include "platform/net/network.h"
@@ -20,6 +21,7 @@ class EachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override {
     TakeFailures();       // of threads that have outlived the test before. This test isn't to blame for them
     ResetLoggedErrors();  // damaged cells are only logged once
+    ServiceLog::Take();   // forgets the calls of the test before
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
     // The rewards that the player of the test before has not received yet.
