@@ -761,7 +761,9 @@ TEST_F(Lobby, ReadsALogOutThatCameWhileTheDeviceSlept) {
   Connect();
   Login_Module::Uin = 77;
   Login_Control::IsLogined = true;
+  IsNetworkReachable = [] { return false; };  // a phone that wakes up has no network yet
   RunFrame(100);
+  IsNetworkReachable = [] { return true; };
   ASSERT_TRUE(NetWorkMgr::IsConnected());
   const int before = QVNetwork::Instance()->NetworkReceiveFlowCount();  // bytes
   server.Write(LobbyServer::EncodeMessage(E_MSG_ID::E_MSG_ID_PUSH_KICKEDOUT, TMsgPushKickedout(), E_MSG_TYPE_NOTIFY));
