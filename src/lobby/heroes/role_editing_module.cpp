@@ -230,7 +230,7 @@ void RoleEditing_Module::SendUpgradeRoleReq(int hero, int upgradelvl) {
   ProtoController::SendUnlessPending(E_MSG_ID_UPGRADE_ROLE, request, this, &RoleEditing_Module::OnUpgraded);
 }
 void RoleEditing_Module::OnUpgraded(const TMsgReqUpgradeRole&, const Ref<TMsgResUpgradeRole>& reply) {
-  GetModuleData().isUpgradeUnclear = !reply;
+  if (!reply) GetModuleData().isUpgradeUnclear = true;
   if (!reply || !IsValid(reply->stCliRoleInfo)) return;
   AddRoleInfo(reply->stCliRoleInfo);
   UpdateCurrSelectRole();

@@ -30,7 +30,7 @@ class RoleEditing_Module : public Module<RoleEditing_Module> {
   struct ModuleData {
     Ref<TCliRoleInfo> currSelectRole;  // the hero that the player plays; null: not known yet
     Records<TCliRoleInfo> rolesInfo;   // the heroes that he owns
-    // The last upgrade was refused, or got no reply. The next list of heroes tells how many stars the hero has.
+    // An upgrade was refused, or got no reply. Only the next list of heroes tells how many stars the hero has.
     bool isUpgradeUnclear = false;
     std::map<int, std::vector<UpgradeData>> upgradeDatas;       // by hero id; also of heroes that he doesn't own
     std::map<int, Additional_Attributes> additionalAttributes;  // by hero id

@@ -229,6 +229,23 @@ TEST_F(HeroesTest, SellsAStarAgainAfterTheServerHasRefusedOneAndThenTheList) {
   }
 }
 
+// The server has sold the ranger's star, but its reply is unreadable. Then the scout gets his own star.
+TEST_F(HeroesTest, SellsNoSecondStarUntilTheListShowsWhetherTheHeroHasTheFirst) {
+  GiveHero(account, scout);
+  server.ChangeItems(account, {{items::wheat, 30}}, NotifyType_Store);
+  RefreshLikeALogin();
+  server.DamageNextReply(E_MSG_ID_UPGRADE_ROLE);
+  server.IgnoreNext(E_MSG_ID_GET_ALL_ROLE);
+  constexpr int oneStar = 1;
+  for (const int hero : {ranger, scout}) roster.SendUpgradeRoleReq(hero, oneStar);
+  RunSeconds(1);
+  EXPECT_EQ(roster.Find(scout)->nLvl, 1);
+  EXPECT_EQ(roster.Find(ranger)->nLvl, 0);  // the player sees no star, and presses again
+  roster.SendUpgradeRoleReq(ranger, oneStar);
+  RunSeconds(1);
+  for (const int hero : {ranger, scout}) EXPECT_EQ(GiveHero(account, hero)->nLvl, 1);  // on the server
+}
+
 // RoleSelect is a second window for the choice of a hero. It has no stars, and no button to upgrade him.
 TEST_F(HeroesTest, TheSimpleWindowClosesWhenAHeroWasSelected) {
   GiveHero(account, scout);
