@@ -304,11 +304,15 @@ void Login_Module::OnNoticeShown() {
 // --- into the game
 
 // The login window has requested the zones before the server knew the player. Only now does their list tell in which
-// zone he was last. Without a reply, he enters the zone of GetZoneToEnter() after 15 s.
+// zone he was last. Without a reply, he enters the zone of GetZoneToEnter() after 15 s. If this would only be a guess,
+// the client waits for 75 s: in a wrong zone, his account would look empty.
 void Login_Module::WaitForOwnZone() {
   toldZone = 0;
   App_Panel::Instance().ShowWindow(WindowID_Logging);  // it has closed if the reply to the login came late
-  constexpr double longestWait = 15;                   // s
+  const LoginAccounts& accounts = LoginAccounts::GetModule();
+  const bool isZoneKnown = accounts.GetZone(AccountName()) > 0;
+  const bool isNew = accounts.newAccounts.contains(AccountName());  // new players begin in the newest zone
+  const double longestWait = isZoneKnown || isNew ? 15 : 75;        // s
   zoneRoutine = CGameBoot::Instance()->Run(After(longestWait, [this] { EnterOwnZone(); }));
   RequestOwnZone();
 }

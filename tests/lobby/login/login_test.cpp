@@ -528,10 +528,10 @@ struct TwoZones : LoginTest {
     RunSeconds(1);
     hand.Press(okButton);  // closes the message that he was logged out
   }
-  void LogIn(const std::string& account) {
+  void LogIn(const std::string& account, double seconds = knownZoneSeconds) {
     TypeAccount(account);
     hand.Press(loginButton);
-    RunSeconds(17);  // after 15 s, the client enters the game without the list
+    RunSeconds(seconds);
   }
   std::string RegisterNewPlayer() {  // he has no zone yet
     const std::string name = Format("new_player_{0}", ++newPlayers);
@@ -539,6 +539,8 @@ struct TwoZones : LoginTest {
     AccountOf(server, name).zone = 0;
     return name;
   }
+  // Without the list, the client enters the game after 15 s, or after 75 s if it doesn't know the player's zone.
+  static constexpr double knownZoneSeconds = 17, unknownZoneSeconds = 77;
   int newPlayers = 0;
   double listSeconds = 0;
   std::multimap<int64_t, std::pair<Weak<LobbyClient>, Ref<TMsgResQueryZoneList>>>
@@ -571,19 +573,30 @@ TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneHoweverLateTheirListComes) {
   }
 }
 
+TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneOnANewDeviceThoughTheListIsSlow) {
+  LogOut();
+  LoginAccounts::GetModule().DeleteAccount("player_1");  // as on a new device
+  listSeconds = 60;
+  LogIn("player_1", 62);
+  EXPECT_TRUE(Login_Control::IsLogined);
+  EXPECT_EQ(Login_Module::ZoneId, 1);
+}
+
 // A guess isn't stored. But a list that comes too late for this login tells the zone for the next one.
 TEST_F(TwoZones, LeadIntoTheNewestZoneUntilTheServerHasToldThePlayersOwnOne) {
   LogOut();
   LoginAccounts::GetModule().DeleteAccount("player_1");  // as on a new device
   listSeconds = never;
-  LogIn("player_1");
+  LogIn("player_1", unknownZoneSeconds);
+  EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::ZoneId, 2);
   server.quirks.newestZone = 3;
   for (const int zone : {3, 1}) {
     listSeconds = 0;
     LogOut();
-    listSeconds = 20;
-    LogIn("player_1");
+    listSeconds = 80;
+    LogIn("player_1", unknownZoneSeconds);
+    EXPECT_TRUE(Login_Control::IsLogined);
     EXPECT_EQ(Login_Module::ZoneId, zone);
     RunSeconds(40);
   }
@@ -689,7 +702,7 @@ TEST_F(TwoZones, LetThePlayerInIfHisStoredOneIsGone) {
     EXPECT_EQ(Login_Module::ZoneId, 1);
     EXPECT_FALSE(Login_Control::IsLogined);
   }
-  LogIn("player_1");
+  LogIn("player_1", unknownZoneSeconds);
   EXPECT_TRUE(Login_Control::IsLogined);
   EXPECT_EQ(Login_Module::ZoneId, 2);
 }

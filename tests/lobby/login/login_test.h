@@ -9,7 +9,8 @@
 // If no reply comes:
 //   to a login        after 120 s, the player may press the button again. The client itself never repeats it. If he
 //                     doesn't press, a late reply still lets him in
-//   to the list       the entry follows after 15 s, into the zone that this device has stored, or into the newest one
+//   to the list       the entry follows after 15 s, into the zone that this device has stored. If it has none, a new
+//                     player enters the newest zone after 15 s, and others after 75 s
 //   to an entry       the client sends it again after 75 s, then after 150 s more, and then every 180 s
 //   to other requests they end after 75 s. Then the client requests the lists that show what the server has done
 // If nothing at all comes for 90 s, the client connects again. If the server is silent there, too, the next connection
