@@ -244,6 +244,10 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 }
 
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
+  if (!HasServerWeapons()) {
+    FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
+    return UpdateWeaponPlatform();               // the player can press again
+  }
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
   // The server puts the weapon into a free slot of its own list. So it must know all that the hero carries, also his

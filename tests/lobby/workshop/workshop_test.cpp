@@ -596,6 +596,26 @@ TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenRightAfterTheLogin) {
   EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
 }
 
+// The same after a lost connection, when the server's list of the hero's weapons is late.
+TEST_F(RackTest, LosesNoWeaponWhenTwoAreTakenBeforeTheServersListHasCome) {
+  GiveHero(account, heroes::warden);
+  account.GetData<TownWeapons>() = {.carried = {}, .rack = {unused, gun, bow}};
+  LogInAgain();
+  server.On(E_MSG_ID_QUERY_WEAPON_INFO, [](LobbyClient& client, const TMsgReqQueryWeaponInfo&) {
+    client.Refuse(E_MSG_ID_QUERY_WEAPON_INFO, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
+  RefreshLikeALogin();
+  for (const char* const place : {firstRackPlace, secondRackPlace, firstRackPlace}) Use(place);
+  EXPECT_THAT(hand.ReadScreen(), Contains("正在准备，请稍候"));  // "getting ready, please wait"
+  EXPECT_THAT(CarriedIDs(), ElementsAre(blade));
+  RegisterFeatures(server);  // replaces the handler above: the server gives the list again
+  RefreshLikeALogin();
+  for (const char* const place : {firstRackPlace, secondRackPlace}) Use(place);
+  EXPECT_THAT(CarriedIDs(), ElementsAre(bow, blade));
+  EXPECT_THAT(Rack(), ElementsAre(none, gun, none, none, none));
+  EXPECT_EQ(ServersCarriedIDs(), CarriedIDs());
+}
+
 // The client doesn't report the warden's first weapon. So the report about the bow is the first one after the login.
 TEST_F(RackTest, RepeatsTheFirstReportAfterTheLoginIfItIsRefused) {
   GiveHero(account, heroes::warden);
