@@ -18,7 +18,7 @@ std::string PackErrors(std::string_view skills) {
   std::filesystem::create_directories(folder / "skillCfg");
   std::ofstream(folder / "skillCfg/skills.json") << skills;
   std::ofstream(folder / "list") << "skillCfg/skills.json\n";
-  const std::string program = SampleGameFolder() + "/../packer/write_content", path = folder.string();
+  const std::string program = "'" + SampleGameFolder() + "/../packer/write_content'", path = folder.string();
   const std::string command = program + " " + path + " " + path + "/list " + path + "/packed 2> " + path + "/errors";
   const bool failed = std::system(command.c_str()) != 0;
   std::ostringstream errors;
