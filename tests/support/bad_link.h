@@ -8,6 +8,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -71,7 +72,10 @@ class BadLink {
 
   // A connection of the client, and the one to the server that belongs to it.
   struct Relay {
-    explicit Relay(int client, int server) : client(client), server(server), port(PortOf(client, getpeername)) {}
+    explicit Relay(int client, int server) : client(client), server(server), port(PortOf(client, getpeername)) {
+      const int yes = 1;  // otherwise a second message waits up to 40 ms for the acknowledgement of the first
+      for (const int socket : {client, server}) setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    }
     ~Relay() {
       // A dead link ends with an error for the client, not with a normal close.
       const linger atOnce{.l_onoff = 1, .l_linger = 0};
