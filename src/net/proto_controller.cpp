@@ -159,7 +159,8 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
 
 void ProtoController::OnEntered(int connection) {
   enteredConnection = connection;
-  ownersToRefresh.clear(), ownersToRetry.clear();     // the callback of the entry requests all lists
+  // The callback of the entry requests all lists. One that never comes must not delay the others for minutes.
+  ownersToRefresh.clear(), ownersToRetry.clear(), retryPause = 0;
   const auto kept = std::exchange(keptRequests, {});  // from before his last log-out
   if (Session::Uin == keptForPlayer) queued.insert(queued.begin(), kept.begin(), kept.end());
 }
@@ -204,8 +205,6 @@ void ProtoController::RefreshOwners(double seconds) {
   if (!CanSendRequests() || IsTurnsRequestPending()) return;
   for (const auto& refresh : std::exchange(ownersToRefresh, {})) CallAs(Sender::Refresh, "refresh", refresh);
   secondsToRetry -= seconds;
-  // By then, each list has come or failed, also one that the callback of another list has requested.
-  if (secondsToRetry < -2 * requestTimeout) retryPause = 0;
   // All owners wait until no list is pending, and then follow in the next frame. Otherwise, some list of a silent part
   // of the server would always be pending, and no exclusive turn would come.
   const bool isListPending = std::ranges::any_of(pending, &TrackedRequest::IsPartOfRefresh);

@@ -184,8 +184,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   static inline int enteredConnection = -1;                // on which the player has entered the game; -1: none
   static inline std::vector<::Handler<>> ownersToRefresh;  // as soon as possible
   static inline std::vector<::Handler<>> ownersToRetry;    // later, since one of their lists hasn't come
-  static inline double secondsToRetry = 0;                 // until then; below 0: since then
-  static inline double retryPause = 0;                     // s, the last pause before that; 0: all lists have come
+  static inline double secondsToRetry = 0;                 // until then
+  static inline double retryPause = 0;                     // s, the last pause before that; 0: none since the entry
   // The queued requests of the player who has logged out, if SurvivesLoss(). Another player's entry drops them.
   static inline std::vector<Ref<TrackedRequest>> keptRequests;
   static inline int64_t keptForPlayer = 0;  // his Session::Uin

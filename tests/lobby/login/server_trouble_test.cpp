@@ -207,6 +207,19 @@ TEST_F(RefusedLists, AreRequestedLessAndLessOften) {
   EXPECT_EQ(requests, 10);  // every 3 minutes
 }
 
+TEST_F(RefusedLists, ComeSoonAfterALostConnectionThoughAnotherOneNeverComes) {
+  server.On(E_MSG_ID_QUERY_MUSEUM, [](LobbyClient& client, const TMsgReqQueryMuseum&) {
+    client.Refuse(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  });
+  LogIn();
+  RunSeconds(1800);  // by now, the client requests the museum every 3 minutes
+  RoleEditing_Module::GetModule().GetModuleData().rolesInfo.clear();
+  server.RefuseNext(E_MSG_ID_GET_ALL_ROLE, E_SVR_RET_FAILED);
+  server.DisconnectAll();
+  RunSeconds(40);
+  EXPECT_FALSE(heroes.empty());
+}
+
 // What the player presses may wait behind a reward, and the reward waits until no list is pending. One service never
 // replies here, and another one refuses, so their lists fail at different times.
 TEST_F(RefusedLists, LeaveTimeForAnExclusiveTurn) {
