@@ -56,7 +56,7 @@ constexpr int independent = 1, withLevels = 2;            // iOverType
 constexpr int stunning = 1;                               // iBuffType
 constexpr int positive = 1, negative = 2, permanent = 3;  // iBuffNewType
 
-// Times are in ms: "HP - 1000/50" takes 50 HP each second.
+// Times are in ms, only iDelay_time is in s. "HP - 1000/50" takes 50 HP each second.
 const std::string buffs =
     BuffRow(bleeding, {{"sEffects", "HP - 1000/50"}, {"iTime", 3500}, {"iBuffNewType", negative}}) +
     BuffRow(sting, {{"sEffects", "HP - 7"}, {"iTime", 3500}}) +

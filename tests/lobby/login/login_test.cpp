@@ -539,7 +539,8 @@ struct TwoZones : LoginTest {
     AccountOf(server, name).zone = 0;
     return name;
   }
-  // Without the list, the client enters the game after 15 s, or after 75 s if it doesn't know the player's zone.
+  // Without the list, the client enters the game after 15 s. It takes 75 s if the player isn't new, and the client
+  // doesn't know his zone.
   static constexpr double knownZoneSeconds = 17, unknownZoneSeconds = 77;
   int newPlayers = 0;
   double listSeconds = 0;
