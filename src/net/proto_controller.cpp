@@ -73,8 +73,8 @@ void ProtoController::CallAs(Sender now, const char* boundary, const std::functi
 
 void ProtoController::SendOrQueue(const Ref<TrackedRequest>& request) {
   if (!QVNetwork::Instance()) return sendMsg(request->id, request->request);  // no reply can ever come
-  const bool isUrgent =
-      request->sender == Sender::Refresh || request->sender == Sender::ExclusiveTurn || IsEnterGame(request->id);
+  const bool isUrgent = request->sender == Sender::Refresh || request->sender == Sender::ExclusiveTurn ||
+                        request->sender == Sender::Turn || IsEnterGame(request->id);
   const bool hasToWait = !queued.empty() || !CanSendRequests() || IsTurnsRequestPending();
   if (hasToWait && !isUrgent)
     queued.push_back(request);
@@ -89,9 +89,11 @@ void ProtoController::SendReport(E_MSG_ID id, Ref<TarsStruct> record) {
   SendOrQueue(report);
 }
 
-void ProtoController::QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, std::function<void()> turn) {
+void ProtoController::QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, Sender sender,
+                                std::function<void()> turn) {
   const auto request = Make<TrackedRequest>();
   request->turn = std::move(turn);
+  request->turnsSender = sender;
   queued.insert(place, request);
 }
 
@@ -110,10 +112,10 @@ void ProtoController::Send(const Ref<TrackedRequest>& request) {
 void ProtoController::SendQueued() {
   while (!queued.empty() && CanSendRequests() && !IsTurnsRequestPending()) {
     const Ref first = queued.front();
-    if (first->turn && !pending.empty()) return;
+    if (first->turnsSender == Sender::ExclusiveTurn && !pending.empty()) return;
     queued.erase(queued.begin());
     // Only one turn in each frame, since it may queue itself again to wait for something.
-    if (first->turn) return CallAs(Sender::ExclusiveTurn, "exclusive turn", first->turn);
+    if (first->turn) return CallAs(first->turnsSender, "turn", first->turn);
     Send(first);
   }
 }

@@ -13,7 +13,7 @@
 // their callbacks get no reply.
 enum class OnRefusal {
   ShowErrorToPlayer,     // ProtoController shows the error's text, and the callback gets no reply
-  CallbackHandlesError,  // the callback gets the reply with its error code, and decides what the player sees
+  CallbackHandlesError,  // the callback gets the reply with its error code, and decides what follows
 };
 
 class ProtoController : public MessageRouter<ProtoController> {
@@ -33,7 +33,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // After a log-out, `onReply` isn't called any more.
   //
   // A request may have to wait in a queue before it is sent: until the player has entered the game on this connection,
-  // and while an exclusive turn waits or has pending requests. The 75 s begin when it is sent.
+  // behind a callback of RunInTurn() or RunExclusively(), and until the requests of the latter have ended. The 75 s
+  // begin when it is sent.
   //
   // After a null reply, the server may have done what was requested, or not. So the owner's public function Refresh()
   // is called, if there is one. It has to request everything that the owner shows. If one of these lists doesn't come,
@@ -92,9 +93,17 @@ class ProtoController : public MessageRouter<ProtoController> {
   // requests until then is queued behind it, for minutes if a part of the server is silent. His requests are also
   // queued while those that `turn` sends are pending. So the caller can tell what these have changed. `turn` is not
   // called if the connection ends before.
-  static void RunExclusively(std::function<void()> turn) { QueueTurn(queued.end(), std::move(turn)); }
+  static void RunExclusively(std::function<void()> turn) {
+    QueueTurn(queued.end(), Sender::ExclusiveTurn, std::move(turn));
+  }
   // The same, but before all that is queued already, since that could change what `turn` looks at.
-  static void RunExclusivelyNext(std::function<void()> turn) { QueueTurn(queued.begin(), std::move(turn)); }
+  static void RunExclusivelyNext(std::function<void()> turn) {
+    QueueTurn(queued.begin(), Sender::ExclusiveTurn, std::move(turn));
+  }
+  // Calls `turn` when a request of the player that is made now would be sent, and all received messages have been
+  // handled. The requests that `turn` makes are sent at once, so they can rely on what it has seen. Others don't wait
+  // for their replies. `turn` is not called if the connection ends before.
+  static void RunInTurn(std::function<void()> turn) { QueueTurn(queued.end(), Sender::Turn, std::move(turn)); }
 
   // --- for the connection
   // Gives a reply to its request. A null reply is one that couldn't be decoded. False: no request waits for this id.
@@ -116,9 +125,10 @@ class ProtoController : public MessageRouter<ProtoController> {
     Refresh,        // an owner's Refresh(), or the callback of an entry into the game: they request lists
     ListCallback,   // the callback of such a list, or of a request that was made there
     ExclusiveTurn,  // a callback of RunExclusively()
+    Turn,           // a callback of RunInTurn()
   };
   // A request from SendRequest() until it ends. It may wait in `queued` first. When it was sent, it is in `pending`.
-  // Exclusive turns and the records of SendReport() have their place in the queue, too, but are never pending.
+  // Turns and the records of SendReport() have their place in the queue, too, but are never pending.
   struct TrackedRequest : Object {
     bool IsPartOfRefresh() const { return sender == Sender::Refresh || sender == Sender::ListCallback; }
     bool SurvivesLoss() const;  // it is sent again if its connection is lost
@@ -128,7 +138,8 @@ class ProtoController : public MessageRouter<ProtoController> {
     std::optional<::Handler<>> refresh;                           // the owner's Refresh(); empty: there is none
     std::function<void(const Ref<TarsStruct>& reply)> callOwner;  // empty: no reply will come
     int (*getErrorCode)(const TarsStruct& reply) = nullptr;       // 0: not refused
-    std::function<void()> turn;                                   // of RunExclusively(); empty: this is a request
+    std::function<void()> turn;                                   // of RunInTurn() and the like; empty: a request
+    Sender turnsSender{};                                         // of the requests that `turn` makes
     const Sender sender = ProtoController::sender;                // who is making it
     int connectionNumber = CurrentConnection();                   // when it was made, and again when it was sent
     double ageSeconds = 0;                                        // since it was last sent
@@ -168,7 +179,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool CanSendRequests();
   static bool IsTurnsRequestPending();
   static void CallAs(Sender now, const char* boundary, const std::function<void()>& callback);
-  static void QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, std::function<void()> turn);
+  static void QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, Sender sender, std::function<void()> turn);
   static void SendOrQueue(const Ref<TrackedRequest>& request);
   static void Send(const Ref<TrackedRequest>& request);
   static void SendQueued();

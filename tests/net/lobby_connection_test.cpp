@@ -57,7 +57,7 @@ class Lobby : public testing::Test {
     void OnHello(const Ref<TMsgResHello>&) { received.push_back("hello"); }
     void NotifyReplayStart() override { received.push_back("reconnecting"); }
     void NotifyConnectSuc() override { received.push_back("connected"); }
-    std::vector<std::string> received;  // the titles of notices, and these three
+    std::vector<std::string> received;  // titles of notices, and the three words above
   };
 
   Lobby() {
@@ -176,7 +176,7 @@ TEST_F(Lobby, ReconnectsThreeTimesAndThenAsksThePlayer) {
   ASSERT_TRUE(RunUntil([&] { return server.connectionCount == 5; }));
 }
 
-// In the login window, the client only sends hellos. The player may leave it open for hours.
+// Once the login window has its lists, the client only sends hellos. The player may leave it open for hours.
 TEST_F(Lobby, CountsLossesAnewWhenTheServerHasReplied) {
   server.On(E_MSG_ID::E_MSG_ID_HELLO, [](LobbyClient& client, const TMsgReqHello&) {
     client.SendReply(E_MSG_ID::E_MSG_ID_HELLO, Make<TMsgResHello>());
@@ -624,6 +624,16 @@ TEST_F(LobbyRequests, WaitForAnExclusiveTurnAndItWaitsForThem) {
   EXPECT_THAT(sentMails, ElementsAre(1, 2, 3)) << "the last request waits for both replies of the turn";
   server.Write(EncodeReply(0));
   ASSERT_TRUE(RunUntil([&] { return sentMails.size() > 3; }));
+  EXPECT_THAT(sentMails, ElementsAre(1, 2, 3, 4));
+}
+
+// An ordinary turn only keeps its place among the other requests. Nothing waits for replies.
+TEST_F(LobbyRequests, AreSentAtOnceIfTheyAreMadeInTurn) {
+  Connect();
+  owner->DeleteMail(1);
+  ProtoController::RunInTurn([&] { owner->DeleteMail(2), owner->DeleteMail(3); });
+  owner->DeleteMail(4);
+  ASSERT_TRUE(RunUntil([&] { return sentMails.size() == 4; }));
   EXPECT_THAT(sentMails, ElementsAre(1, 2, 3, 4));
 }
 
