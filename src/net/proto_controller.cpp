@@ -58,7 +58,7 @@ bool ProtoController::CanSendRequests() {
   return !Login_Control::IsLogined || enteredConnection == CurrentConnection();
 }
 
-bool ProtoController::IsTurnsRequestPending() {
+bool ProtoController::IsExclusiveRequestPending() {
   return std::ranges::find(pending, Sender::ExclusiveTurn, &TrackedRequest::sender) != pending.end();
 }
 
@@ -75,7 +75,7 @@ void ProtoController::SendOrQueue(const Ref<TrackedRequest>& request) {
   if (!QVNetwork::Instance()) return sendMsg(request->id, request->request);  // no reply can ever come
   const bool isUrgent = request->sender == Sender::Refresh || request->sender == Sender::ExclusiveTurn ||
                         request->sender == Sender::Turn || IsEnterGame(request->id);
-  const bool hasToWait = !queued.empty() || !CanSendRequests() || IsTurnsRequestPending();
+  const bool hasToWait = !queued.empty() || !CanSendRequests() || IsExclusiveRequestPending();
   if (hasToWait && !isUrgent)
     queued.push_back(request);
   else
@@ -110,7 +110,7 @@ void ProtoController::Send(const Ref<TrackedRequest>& request) {
 // A part of the server may be silent, while the others reply. An exclusive turn also waits for the pending lists of
 // this part, since they show whether it has done an earlier request. Otherwise a reward could be credited twice.
 void ProtoController::SendQueued() {
-  while (!queued.empty() && CanSendRequests() && !IsTurnsRequestPending()) {
+  while (!queued.empty() && CanSendRequests() && !IsExclusiveRequestPending()) {
     const Ref first = queued.front();
     if (first->turnsSender == Sender::ExclusiveTurn && !pending.empty()) return;
     queued.erase(queued.begin());
@@ -204,7 +204,7 @@ void ProtoController::PlanRefresh(const TrackedRequest& failed) {
 }
 
 void ProtoController::RefreshOwners(double seconds) {
-  if (!CanSendRequests() || IsTurnsRequestPending()) return;
+  if (!CanSendRequests() || IsExclusiveRequestPending()) return;
   for (const auto& refresh : std::exchange(ownersToRefresh, {})) CallAs(Sender::Refresh, "refresh", refresh);
   secondsToRetry -= seconds;
   // All owners wait until no list is pending, and then follow in the next frame. Otherwise, some list of a silent part

@@ -177,7 +177,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   }
   static int CurrentConnection();  // QVNetwork::ConnectionNumber()
   static bool CanSendRequests();
-  static bool IsTurnsRequestPending();
+  static bool IsExclusiveRequestPending();
   static void CallAs(Sender now, const char* boundary, const std::function<void()>& callback);
   static void QueueTurn(std::vector<Ref<TrackedRequest>>::iterator place, Sender sender, std::function<void()> turn);
   static void SendOrQueue(const Ref<TrackedRequest>& request);

@@ -8,6 +8,7 @@
 #include "lobby/activity/active_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/reward/common_reward_module.h"
 #include "lobby/reward/game_over_module.h"
 #include "net/session.h"
@@ -49,10 +50,8 @@ std::vector<PropData> CollectedItems(std::vector<PropData> items, int beans, int
 
 void StoreReward(const LMEvent_OnGameOver& run) {
   constexpr int once = 1;
-  constexpr bool isTaken = false;
   const int beans = BeansOf(run, battleStatus.curMapIndex);
-  BackPack_Module::GetModule().SendChangeItemReq(CollectedItems(run.OutBPItems, beans, once), OrginType::Battle,
-                                                 isTaken);
+  Earnings_Module::GetModule().StoreRunReward(CollectedItems(run.OutBPItems, beans, once), OrginType::Battle);
 }
 
 void StoreRewardOfLostRun() {

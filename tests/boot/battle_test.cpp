@@ -9,6 +9,7 @@
 #include "battle/world/world_mgr.h"
 #include "boot/client.h"
 #include "config/tables/skills.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/reward/game_over_module.h"
 #include "platform/engine/audio.h"
@@ -197,14 +198,19 @@ TEST_P(PausedBattle, ShowsOnlyTheGoldOfTheOwnHero) {
 TEST_P(PausedBattle, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
   constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
+  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().queued;  // there is no server to take them
   const auto pickUp = [&](int id) {
     TellScreen(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
     return Recorder::Take();
   };
   EXPECT_THAT(pickUp(warehouseItem), IsEmpty());
-  EXPECT_THAT(pickUp(bagItem), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
+  EXPECT_THAT(changesOfBag, IsEmpty());
+  EXPECT_THAT(pickUp(bagItem), ElementsAre("news Mode_BoxItem_UpdateDataDes"));
+  ASSERT_THAT(changesOfBag, testing::SizeIs(1));
+  EXPECT_EQ(changesOfBag[0]->item.IiD, bagItem);
   EXPECT_THAT(TakeFailures(), IsEmpty());
-  EXPECT_THAT(pickUp(unknownItem), ElementsAre("news Mode_BoxItem_UpdateDataDes", "sends TMsgReqGetItem"));
+  EXPECT_THAT(pickUp(unknownItem), ElementsAre("news Mode_BoxItem_UpdateDataDes"));
+  EXPECT_THAT(changesOfBag, testing::SizeIs(2));
   EXPECT_THAT(TakeFailures(), ElementsAre("MBattleLogic.PropPickUp: no item 7"));
 }
 
@@ -330,14 +336,14 @@ TEST_F(Battle, SendsChangesOfTheHeroWithHisInputInATeam) {
 // bag, and timber stays in the battle until the run ends.
 TEST_F(Battle, GivesTheChosenItemsToThePlayerInATeam) {
   LevelRun::SetTeamBattle();
-  const SentRequests<TMsgReqGetItem> bagRequests;
   const PostedEvents<LMEvent_SendUdpSyncData> sent;
   TellLogic(MLEvent_RewardItem{.dropStr = {"2;30101;2;10000", "2;30202;3;10000"}});  // 2 loaves, 3 pieces of timber
   RunFrames(10);                                                                     // more than two logic frames
   LevelRun::SetTeamBattle(false);
-  ASSERT_THAT(bagRequests.all, testing::SizeIs(1));
-  EXPECT_EQ(bagRequests.all[0]->iItemID, bread);
-  EXPECT_EQ(bagRequests.all[0]->iItemCount, 2);
+  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().queued;  // there is no server to take them
+  ASSERT_THAT(changesOfBag, testing::SizeIs(1));
+  EXPECT_EQ(changesOfBag[0]->item.IiD, bread);
+  EXPECT_EQ(changesOfBag[0]->item.Numebr, 2);
   std::vector<int> items;  // that travel with the hero's input
   for (const auto& event : sent.all) {
     const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());
@@ -350,12 +356,11 @@ TEST_F(Battle, GivesTheChosenItemsToThePlayerInATeam) {
 TEST_F(Battle, HealsTheHeroWithAChosenAppleInATeam) {
   hero->DataEntity->attribute->Excute("ExtraRecoverHP", 5);  // from each potion, and apples are potions
   LevelRun::SetTeamBattle();
-  const SentRequests<TMsgReqGetItem> bagRequests;
   const PostedEvents<LMEvent_SendUdpSyncData> sent;
   TellLogic(MLEvent_RewardItem{.dropStr = {"2;30102;1;10000"}});
   RunFrames(10);  // more than two logic frames
   LevelRun::SetTeamBattle(false);
-  EXPECT_THAT(bagRequests.all, IsEmpty());
+  EXPECT_THAT(BackPack_Module::GetModule().GetModuleData().queued, IsEmpty());
   std::vector<int> heals;  // that travel with the hero's input
   for (const auto& event : sent.all) {
     const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());

@@ -71,13 +71,18 @@ class RandomPlay {
       RunAndConfirm(RandomBelow(30) / 10.0);
     }
     link.delay = server.quirks.maxReplySeconds = 0;
-    // Late replies come now, and the client notices the lost ones, one after the other. That takes 90 to 300 s.
-    for (int i = 0; i < 9 || (i < 30 && ProtoController::HasPendingRequests()); ++i) RunAndConfirm(10);
+    // Late replies come now, and the client notices the lost ones, one after the other. That takes 90 to 600 s, since
+    // each lost request ends after 75 s.
+    const auto isBusy = [&] {
+      const auto& data = bag.GetModuleData();
+      return ProtoController::HasPendingRequests() || !data.requested.empty() || !data.queued.empty();
+    };
+    for (int i = 0; i < 9 || (i < 60 && isBusy()); ++i) RunAndConfirm(10);
     // As after the next login. A reward whose request and its repetition were lost is requested again only then.
     Earnings_Module::GetModule().Refresh();
     RunAndConfirm(100);  // one of the faults above may only happen now, and a lost request ends after 75 s
     // The client requests the player's mails every 30 s. This reply may still be on its way.
-    for (int i = 0; i < 20 && ProtoController::HasPendingRequests(); ++i) RunAndConfirm(0.1);
+    for (int i = 0; i < 20 && isBusy(); ++i) RunAndConfirm(0.1);
   }
 
   static constexpr int never = -1;
@@ -180,8 +185,7 @@ class RandomPlay {
   }
 
   void CauseFault() {
-    // Only the first 8 requests are refused. They change something. After a refusal, the client would request most of
-    // the lists again only after the next login.
+    // Only the first 8 requests are refused. They change something.
     constexpr int refusable = 8;
     const E_MSG_ID requests[] = {
         E_MSG_ID_UPGRADE_ROLE,         E_MSG_ID_STORE_UP,        E_MSG_ID_BUY_SALE_ITEM, E_MSG_ID_WORKSHOP_UP_LEVEL,

@@ -228,7 +228,7 @@ TEST_F(RewardTest, AFightDoesNotRequestALostRewardAgain) {
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
   WinRun();
   PressAndWait(collect);
-  player->RunSeconds(100);  // until the client has repeated the request, and waits for the next reward
+  player->RunSeconds(100);  // until the client has repeated the request, and waits for the next login
   EXPECT_EQ(std::exchange(requests, 0), 2);
   StartRun();
   BeginFightWithGold();
@@ -602,13 +602,14 @@ TEST_F(RewardTest, TheRewardIsPaidOnceWithoutBeansWhenTheBagWasNotLoaded) {
   ExpectPaid(0);  // the items, and no beans
 }
 
-TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
+// Beans come at once. Without beans, only the bag shows whether the reward was paid, so it waits for the bag's list.
+TEST_F(RewardTest, ARewardWithoutBeansWaitsUntilTheBagLoads) {
   for (const bool isDamaged : {false, true}) {
-    SCOPED_TRACE(isDamaged ? "the client can't read it" : "it never comes");
+    SCOPED_TRACE(isDamaged ? "the client can't read the list" : "the list never comes");
+    bool doesLoad = false;
     server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
-      if (!isDamaged) return;
-      server.DamageNextReply(E_MSG_ID_GET_BAG_LIST);
-      client.SendReply(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
+      if (isDamaged && !doesLoad) server.DamageNextReply(E_MSG_ID_GET_BAG_LIST);
+      if (isDamaged || doesLoad) client.SendReply(E_MSG_ID_GET_BAG_LIST, Make<TMsgRspBagList>());
     });
     StartClientAndLogIn();
     player->RunSeconds(80);  // after 75 s, the client gives up its request for the bag
@@ -616,11 +617,13 @@ TEST_F(RewardTest, TheRewardIsPaidAlsoWhenTheBagNeverLoads) {
     PressAndWait(collect);
     player->RunSeconds(5);
     ExpectPaid();
-    // Without beans, only the bag could show whether the reward was paid. So the client requests it once more. The
-    // reward waits until no request for the bag is pending, and several of them end after 75 s each.
+
     LoseRun();
     PressAndWait(collect);
     player->RunSeconds(300);
+    EXPECT_EQ(account->OwnedCount(bread), breadBefore);
+    doesLoad = true;
+    player->RunSeconds(300);  // the client requests the list again after a pause
     ExpectPaid(0);
   }
 }

@@ -20,6 +20,8 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "net/proto_controller.h"
+#include "platform/engine/engine.h"
+#include "platform/extract_if.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
@@ -41,16 +43,37 @@ PropData ToStack(const TBagSlot& slot) {
           .Wear = slot.shWear,
           .UID = slot.lUniqID};
 }
+PropData ToStack(const TChangeItem& slot) {
+  return {
+      .Numebr = slot.iCurCnt, .Locaposint = slot.usIndex, .IiD = slot.iID, .Wear = slot.shWear, .UID = slot.lUniqID};
+}
 
-// Checks a slot that the server has sent. If its count is 0, the item's id doesn't matter. messageKind: for the log.
-bool IsValidSlot(const char* messageKind, int id, int count, int slot) {
-  if (slot >= 0 && count >= 0 && (count == 0 || CDTMgr::Instance().DT_Item.GetItemByID(id))) return true;
-  Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", messageKind, id, count, slot);
+// True for items of the same kind. If `item` has a unique id, only this tool matches.
+bool IsSameItem(const PropData& stack, const PropData& item) {
+  return stack.IiD == item.IiD && (item.UID == 0 || stack.UID == item.UID);
+}
+
+// Checks a stack that the server has sent. If its count is 0, the item's id doesn't matter. messageKind: for the log.
+bool IsValid(const PropData& stack, const char* messageKind) {
+  const bool isKnown = stack.Numebr == 0 || CDTMgr::Instance().DT_Item.GetItemByID(stack.IiD);
+  if (stack.Locaposint >= 0 && stack.Numebr >= 0 && isKnown) return true;
+  Diagnostic::Error("BackPack {0}: item {1} count {2} slot {3}", messageKind, stack.IiD, stack.Numebr,
+                    stack.Locaposint);
   return false;
 }
 
-void ClearSlot(std::vector<PropData>& stacks, int slot) {
-  std::erase_if(stacks, [=](const PropData& stack) { return stack.Locaposint == slot; });
+// Replaces the content of a slot. False: the new one isn't valid, so the slot is empty now.
+// old name: OnSwapBagItem
+bool ReplaceSlot(std::vector<PropData>& stacks, PropData newStack, const char* messageKind) {
+  const bool isValid = IsValid(newStack, messageKind);
+  if (!isValid) newStack.Numebr = 0;
+  const auto oldStack = std::ranges::find(stacks, newStack.Locaposint, &PropData::Locaposint);
+  if (oldStack == stacks.end())
+    stacks.push_back(newStack);
+  else
+    *oldStack = newStack;
+  std::erase_if(stacks, [](const PropData& stack) { return stack.Numebr < 1; });
+  return isValid;
 }
 
 }  // namespace
@@ -67,11 +90,41 @@ const PropData* BackPack_Module::ModuleData::At(int slot) const {
 const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
   const PropData* largest = nullptr;
   for (const PropData& stack : _Item) {
-    if (stack.IiD != item.IiD || (item.UID != 0 && stack.UID != item.UID)) continue;
+    if (!IsSameItem(stack, item)) continue;
     if (stack.Locaposint == item.Locaposint && stack.Numebr >= item.Numebr) return &stack;
     if (!largest || largest->Numebr < stack.Numebr) largest = &stack;
   }
   return largest;
+}
+
+bool BackPack_Module::ModuleData::IsAnyRequest(Change::State state) const {
+  return std::ranges::find(requested, state, &Change::state) != requested.end();
+}
+
+int BackPack_Module::ModuleData::CountItems(const PropData& item) const {
+  int count = 0;
+  for (const PropData& stack : _Item) {
+    if (IsSameItem(stack, item)) count += stack.Numebr;
+  }
+  return count;
+}
+
+int BackPack_Module::ModuleData::CountDone(const Change& change) const {
+  if (change.state == Change::Queued) return 0;
+  const int added = CountItems(change.item) - change.countBefore;
+  return std::clamp(change.IsRemoval() ? -added : added, 0, change.item.Numebr);
+}
+
+int BackPack_Module::ModuleData::AvailableCount(const PropData& stack) const {
+  int count = stack.Numebr;
+  for (const auto* const changes : {&requested, &queued}) {
+    for (const auto& change : *changes) {
+      const PropData* const source = change->IsRemoval() ? Find(change->item) : nullptr;
+      const bool isFromThisStack = source && source->Locaposint == stack.Locaposint;
+      if (isFromThisStack) count -= change->item.Numebr - CountDone(*change);
+    }
+  }
+  return std::max(count, 0);
 }
 
 int BackPack_Module::ModuleData::GetItemCount(int id) const {
@@ -102,9 +155,19 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
       stacks, [&](const PropData& stack) { return stack.IiD == id && count <= maxStack - stack.Numebr; });
 }
 
+bool BackPack_Module::IsTool(int id) {
+  constexpr int axe = 1, pickaxe = 2;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  return row && (row->iUseType == axe || row->iUseType == pickaxe);
+}
+
+bool BackPack_Module::IsWarehouseItem(int id) {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
+  return row && row->iWarehouseSort != 0 && !IsTool(id);
+}
+
 void BackPack_Module::PublishBag() {
   const auto& stacks = GetModuleData()._Item;
-  GetModuleData().ledger.OnBagChanged(stacks);
   BattleContext::Publish([&](BattleContext& context) { context.bag = stacks; });
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);  // to the bag's window and others that count items
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);   // to the windows with a shortcut bar
@@ -117,129 +180,20 @@ void BackPack_Module::ClearData() {
   BattleContext::Publish([](BattleContext& context) { context.bag.clear(); });
 }
 
-// --- requests
+// --- what the player does
 
-void BackPack_Module::SendPropAllDataReq() {
-  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList);
-}
-
-void BackPack_Module::RefreshIfStale() {
-  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
-}
-
-// Puts an item that was in the bag on the ground before the hero.
-void BackPack_Module::Drop(const PropData& item) {
-  if (hasWorld)
-    X2LBridge::Send_MLEvent_PropDiscard(item);
-  else
-    dropped.push_back(item);
-}
-
-// The same for an item that never got into the bag. The battle subtracts each dropped item from those that the hero
-// carries. So this item has to be added first.
-void BackPack_Module::DropAgain(const PropData& item) {
-  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
-  Drop(item);
-}
-
-void BackPack_Module::PickUp(const PropData& item, int lostRequests) {
+void BackPack_Module::PickUp(const PropData& item) {
   if (IsBackPackFull(item.IiD, item.Numebr)) {
-    DropAgain(item);
+    DropUncarried(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
-  const auto change = GetModuleData().ledger.Begin(Change::PickUp, item);
-  change->lostRequests = lostRequests;
-  WhenSlotsAreKnown([=, this] { SendChange(change); });
+  Queue(Make<Change>(Change::PickUp, item));
 }
 
-// The request waits until the slots are known. If the item is gone by then, the change ends without a request.
-Ref<BagLedger::Change> BackPack_Module::TakeOut(Change::Kind kind, const PropData& item) {
-  const auto change = GetModuleData().ledger.Begin(kind, item);
-  WhenSlotsAreKnown([=, this] {
-    const PropData* const stack = GetModuleData().Find(change->item);
-    // If there are fewer items by now, the rest can still be thrown away. But a price has to be paid in full.
-    const bool isEnough = stack && (kind != Change::Consume || stack->Numebr >= change->item.Numebr);
-    if (!isEnough) return GetModuleData().ledger.End(change);
-    change->item.Locaposint = stack->Locaposint;
-    change->item.Numebr = std::min(change->item.Numebr, stack->Numebr);
-    SendChange(change);
-  });
+Ref<BackPack_Module::Change> BackPack_Module::Consume(const PropData& item) {
+  const auto change = Make<Change>(Change::Consume, item);
+  Queue(change);
   return change;
-}
-
-void BackPack_Module::SendChange(const Ref<Change>& change) {
-  const auto request = Make<TMsgReqGetItem>();
-  request->iItemID = change->item.IiD;
-  request->iItemCount = change->SignedCount();
-  request->usIndex = change->item.Locaposint;
-  request->lUniqID = change->item.UID;
-  request->shWear = change->item.Wear;
-  ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnChanged, change,
-                               OnRefusal::CallbackHandlesError);
-}
-
-Ref<BagLedger::Change> BackPack_Module::Consume(const PropData& item) { return TakeOut(Change::Consume, item); }
-
-// The battle decides whether the hero may eat now. If he may, it posts an event that calls Consume(). Until then, this
-// food counts as eaten, so that the player can't eat it twice.
-void BackPack_Module::Eat(PropData food) {
-  food.Numebr = 1;
-  const auto attempt = GetModuleData().ledger.Begin(Change::TryEat, food);
-  X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
-  // Cores handle their events in order. So when this action comes back, the battle has decided, and Consume() has been
-  // called.
-  DoOnLogicCore([attempt] { DoOnMainCore([attempt] { GetModule().GetModuleData().ledger.End(attempt); }); });
-}
-
-void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType, bool isTaken) {
-  const auto request = Make<TMsgReqBatchChangeItemNum>();
-  for (const PropData& prop : props) {
-    const auto item = Make<TMsgReqGetItem>();
-    item->iItemID = prop.IiD;
-    item->iItemCount = prop.Numebr;
-    item->usIndex = prop.Locaposint;
-    item->lUniqID = prop.UID;
-    item->shWear = prop.Wear;
-    item->shFlag = int16_t(orginType);
-    request->vecChangeItem.push_back(item);
-  }
-  Earnings_Module::GetModule().AddRunReward(request, isTaken);
-}
-
-// The reply itself changes nothing: the server's notification brings the new items.
-void BackPack_Module::OnEarned(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
-
-bool BackPack_Module::IsTool(int id) {
-  constexpr int axe = 1, pickaxe = 2;
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && (row->iUseType == axe || row->iUseType == pickaxe);
-}
-
-bool BackPack_Module::IsWarehouseItem(int id) {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(id);
-  return row && row->iWarehouseSort != 0 && !IsTool(id);
-}
-
-// Coins and items of the warehouse never come into the bag, so they are left out.
-BackPack_Module::Changes BackPack_Module::ExpectItems(const std::vector<PropData>& items) {
-  Changes changes;
-  for (const PropData& item : items) {
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (row && !IsWarehouseItem(item.IiD) && !Player_Module::IsCoin(item.IiD))
-      changes.push_back(GetModuleData().ledger.Begin(Change::Earn, item));
-  }
-  return changes;
-}
-
-void BackPack_Module::EndExpecting(const Changes& changes, bool areGranted) {
-  if (changes.empty()) return;
-  if (areGranted) {
-    for (const auto& change : changes) GetModuleData().ledger.Confirm(change);
-    RunQueued();
-  } else {  // refused or without a reply: a new list of the bag shows whether the items have come
-    for (const auto& change : changes) change->isLost = true;
-    SendPropAllDataReq();
-  }
 }
 
 bool BackPack_Module::Discard(const PropData& stack) {
@@ -249,51 +203,41 @@ bool BackPack_Module::Discard(const PropData& stack) {
   if (!isStillThere || HeldWeapons_Module::GetModule().Holds(stack.IiD)) return false;
   PropData discarded = *current;
   discarded.Numebr = data.AvailableCount(*current);
-  if (discarded.Numebr > 0) TakeOut(Change::Discard, discarded);  // 0: the whole stack is being taken out already
+  if (discarded.Numebr > 0) Queue(Make<Change>(Change::Discard, discarded));  // 0: the stack is leaving already
   return true;
 }
 
-// --- moving items
-
-// While items are being moved or earned, or after a lost reply, the client doesn't know which slot has which item. Then
-// the action waits.
-void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
-  GetModuleData().queued.push_back(std::move(action));
-  RefreshIfStale();
-  RunQueued();
-}
-
-void BackPack_Module::RunQueued() {
-  ModuleData& data = GetModuleData();
-  while (!data.queued.empty() && data.ledger.AreSlotsKnown()) {
-    const auto action = std::move(data.queued.front());
-    data.queued.erase(data.queued.begin());
-    action();
-  }
-}
-
 void BackPack_Module::Move(const PropData& item, int toSlot) {
-  WhenSlotsAreKnown([=, this] {
-    if (const PropData* const stack = GetModuleData().Find(item)) SendPropSwapReq(stack->Locaposint, toSlot);
-  });
+  PropData movedItem = item;
+  movedItem.Numebr = 0;  // a move changes no count
+  const auto move = Make<Change>(Change::Move, movedItem);
+  move->toSlot = toSlot;
+  Queue(move);
 }
 
 void BackPack_Module::SendPropSwapReq(int index1, int index2) {
-  if (index1 == index2) return;
-  const auto request = Make<TMsgReqSwapBagItem>();
-  request->usIndex1 = index1;
-  request->usIndex2 = index2;
-  const auto move = GetModuleData().ledger.Begin(Change::Move);
-  ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, move,
-                               OnRefusal::CallbackHandlesError);
+  if (const PropData* const stack = GetModuleData().At(index1)) Move(*stack, index2);
 }
 
 void BackPack_Module::SendPropTidyReq() {
-  const auto request = Make<TMsgReqTidyBag>();
-  if (ProtoController::IsPending(E_MSG_ID_BAG_TIDY, *request)) return;
-  const auto move = GetModuleData().ledger.Begin(Change::Move);
-  ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, request, this, &BackPack_Module::OnTidied, move,
-                               OnRefusal::CallbackHandlesError);
+  const auto& queued = GetModuleData().queued;
+  const bool isRepeated = !queued.empty() && queued.back()->kind == Change::Tidy;
+  if (!isRepeated) Queue(Make<Change>(Change::Tidy));
+}
+
+// While items are to be moved, and after a lost reply, the client doesn't know which slot has which item.
+void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
+  const auto hidesSlots = [](const Ref<Change>& change) {
+    return change->state == Change::Lost || change->kind == Change::Move || change->kind == Change::Tidy ||
+           change->kind == Change::Action;  // actions keep their order
+  };
+  const ModuleData& data = GetModuleData();
+  const bool areSlotsKnown =
+      std::ranges::none_of(data.requested, hidesSlots) && std::ranges::none_of(data.queued, hidesSlots);
+  if (areSlotsKnown) return action();
+  const auto change = Make<Change>(Change::Action);
+  change->action = std::move(action);
+  Queue(change);
 }
 
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.
@@ -312,82 +256,128 @@ void BackPack_Module::UpdateItemWear(const PropData& tool) {
   });
 }
 
-// --- replies and notifications
-
-void BackPack_Module::OnCreate() {
-  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
+void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType) {
+  Earnings_Module::GetModule().StoreRunReward(props, orginType);
+  Earnings_Module::GetModule().ClaimStoredReward();
 }
 
-void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
-  GetModuleData().isStale = !reply || reply->iRet != 0;
-  if (GetModuleData().isStale) return Diagnostic::Error("TBagSlot error! BackPack");
-  ReplaceBag(reply->vBagList);
-  // In the next frame: if this callback belongs to a Refresh(), requests that it makes count as lists. But the queued
-  // ones are the player's own.
-  CGameBoot::AddTaskInMainThread([this] { RunQueued(); });
+// --- the queue
+
+void BackPack_Module::Queue(const Ref<Change>& change) {
+  ModuleData& data = GetModuleData();
+  RefreshIfStale();  // otherwise, a refused list only comes after a pause
+  data.queued.push_back(change);
+  // If there are other changes, a turn is queued already, or follows their replies.
+  const bool isAlone = data.queued.size() == 1 && data.requested.empty();
+  if (isAlone) QueueTurn();
 }
 
-void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& move) {
-  if (reply && reply->iRet == 0) ReplaceBag(reply->vBagList);
-  EndMove(move, bool(reply));
+void BackPack_Module::QueueTurn() {
+  ProtoController::RunInTurn([this] { OnTurn(); });
 }
 
-// Takes over the whole bag from the server. Some servers leave out the list of an empty bag.
-void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
-  auto& stacks = GetModuleData()._Item;
-  std::map<BagLedger::ItemKey, int> oldCounts;
-  for (const PropData& stack : std::exchange(stacks, {})) oldCounts[{stack.IiD, stack.UID}] += stack.Numebr;
-  for (const auto& slot : slots) {
-    if (IsValidSlot("list", slot->iItemID, slot->iItemCount, slot->usIndex)) stacks.push_back(ToStack(*slot));
+// Ends what was requested as soon as the bag shows it, and then sends the next request. While a list or a reply is to
+// come, this does nothing: it will request another turn. After a lost reply, ProtoController has called Refresh()
+// before this turn.
+void BackPack_Module::OnTurn() {
+  const ModuleData& data = GetModuleData();
+  if (data.isStale || data.IsAnyRequest(Change::Pending)) return;
+  const bool isShown = std::ranges::all_of(data.requested, [&](const Ref<Change>& change) {
+    return change->state == Change::Failed || data.CountDone(*change) == change->item.Numebr;
+  });
+  if (isShown) {
+    EndRequested();
+    return SendNext();
   }
-  // The battle gets the items that are new: their notification was lost.
-  for (PropData stack : stacks) {
-    int& oldCount = oldCounts[{stack.IiD, stack.UID}];  // without those that earlier stacks have explained
-    const int knownCount = std::min(stack.Numebr, oldCount);
-    oldCount -= knownCount;
-    stack.Numebr -= knownCount;
-    if (stack.Numebr > 0) AddToBattle(stack);
-  }
-  for (const auto& change : GetModuleData().ledger.ResolveLost(stacks)) EndLost(*change);
-  PublishBag();
-}
-
-void BackPack_Module::OnChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& oldest) {
-  if (!reply) {
-    oldest->isLost = true;  // the next list of the bag tells the result
-    return;
-  }
-  const Ref change = GetModuleData().ledger.HandleReply(oldest, *reply);
-  if (!change) return;
-  DropRest(*change);
-  if (reply->iRet != 0) return ProtoErrorTip::ShowTips(reply->iRet);
-  PublishBag();
-}
-
-// Puts on the ground what the server did not take into the bag, and what it took out because the player threw it away.
-void BackPack_Module::DropRest(const Change& change) {
-  PropData item = change.item;
-  if (change.kind == Change::PickUp) {
-    item.Numebr -= change.doneCount;
-    if (item.Numebr > 0) DropAgain(item);
-  }
-  if (change.kind == Change::Discard) {
-    item.Numebr = change.doneCount;
-    if (item.Numebr > 0) Drop(item);
-  }
-}
-
-// Items that the hero has picked up while the lobby server was down are requested again. If they fell to the ground
-// now, he might never see them: he may be in a fight or on his way out of the map, or his run may be over.
-void BackPack_Module::EndLost(const Change& change) {
-  constexpr int maxRepetitions = 2;  // the request itself may be what makes the server close the connection
-  PropData missing = change.item;
-  missing.Numebr -= change.doneCount;
-  const bool isRepeated = change.kind == Change::PickUp && missing.Numebr > 0 && change.lostRequests < maxRepetitions;
-  if (isRepeated)
-    PickUp(missing, change.lostRequests + 1);
+  // The notification about the bag may come after the reply, or get lost.
+  const bool mayStillCome = Time::RealNow() < data.notificationDeadline;
+  if (mayStillCome)
+    QueueTurn();
   else
-    DropRest(change);
+    SendPropAllDataReq();
+}
+
+// Sends the next request. Moves, tidying and actions go alone. Other changes go together with all queued ones of their
+// kind, which overtake the rest of the queue. Otherwise, the bag would fall behind if the server is slow.
+void BackPack_Module::SendNext() {
+  auto& queued = GetModuleData().queued;
+  auto& requested = GetModuleData().requested;
+  while (requested.empty() && !queued.empty()) {
+    const Ref first = queued.front();
+    const bool goesAlone = !first->IsRemoval() && first->kind != Change::PickUp;
+    // A new tool only gets its unique id from the server, so it could be taken for a used one that comes with it.
+    const auto group = ExtractIf(queued, [&](const Ref<Change>& change) {
+      const bool isSameKind = change->kind == first->kind && change->item.UID == first->item.UID;
+      return change == first || (isSameKind && !goesAlone);
+    });
+    if (first->kind == Change::Action) {
+      QueueTurn();  // first, since the action may throw
+      return first->action();
+    }
+    for (const auto& change : group) {
+      const bool isSent = SendRequest(change);
+      change->state = isSent ? Change::Pending : Change::Failed;
+      if (isSent) requested.push_back(change);
+    }
+  }
+}
+
+// Returns false if there is nothing to request any more, for example because the item is gone.
+bool BackPack_Module::SendRequest(const Ref<Change>& change) {
+  PropData& item = change->item;
+  const bool namesItsSlot = change->IsRemoval() || change->kind == Change::Move;
+  if (namesItsSlot) {
+    const PropData* const stack = GetModuleData().Find(item);
+    // If there are fewer items by now, the rest can still be thrown away. But a price has to be paid in full.
+    if (!stack || (change->kind == Change::Consume && stack->Numebr < item.Numebr)) return false;
+    item.Locaposint = stack->Locaposint;
+    item.Numebr = std::min(item.Numebr, stack->Numebr);
+  }
+  if (change->kind == Change::Tidy) {
+    ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>(), this, &BackPack_Module::OnTidied, change,
+                                 OnRefusal::CallbackHandlesError);
+  } else if (change->kind == Change::Move) {
+    if (item.Locaposint == change->toSlot) return false;
+    const auto request = Make<TMsgReqSwapBagItem>();
+    request->usIndex1 = item.Locaposint;
+    request->usIndex2 = change->toSlot;
+    ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, change,
+                                 OnRefusal::CallbackHandlesError);
+  } else {
+    RequestCountChange(change);
+  }
+  return true;
+}
+
+// Requests that items come into the bag or leave it.
+void BackPack_Module::RequestCountChange(const Ref<Change>& change) {
+  const PropData& item = change->item;
+  ++change->requests;
+  change->countBefore = GetModuleData().CountItems(item);
+  const int sign = change->IsRemoval() ? -1 : 1;
+  for (const auto& earlier : GetModuleData().requested) {  // as if the bag showed these already
+    if (IsSameItem(earlier->item, item)) change->countBefore += sign * earlier->item.Numebr;
+  }
+  const auto request = ToRequest(item);
+  request->iItemCount *= sign;
+  ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnCountChanged, change,
+                               OnRefusal::CallbackHandlesError);
+}
+
+Ref<TMsgReqGetItem> BackPack_Module::ToRequest(const PropData& item) {
+  const auto request = Make<TMsgReqGetItem>();
+  request->iItemID = item.IiD;
+  request->iItemCount = item.Numebr;
+  request->usIndex = item.Locaposint;
+  request->lUniqID = item.UID;
+  request->shWear = item.Wear;
+  return request;
+}
+
+void BackPack_Module::OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply,
+                                     const Ref<Change>& change) {
+  if (reply && reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
+  OnResult(change, reply);
 }
 
 void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,
@@ -396,80 +386,150 @@ void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwap
   if (isRefused) ProtoErrorTip::ShowTips(reply->iRet);
   if (reply && !isRefused) {
     for (const auto& slot : {reply->stSolt1, reply->stSolt2}) {
-      if (slot) OnSwapBagItem(*slot);
+      if (slot) ReplaceSlot(GetModuleData()._Item, ToStack(*slot), "swap");
     }
   }
   PublishBag();  // also after a refusal: the windows show the unchanged bag
-  EndMove(move, bool(reply));
+  OnResult(move, reply);
 }
 
-void BackPack_Module::EndMove(const Ref<Change>& move, bool hasReply) {
-  move->isLost = !hasReply;
-  if (hasReply) GetModuleData().ledger.End(move);
-  RunQueued();
+void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& tidy) {
+  if (reply && reply->iRet == 0) ReplaceBag(reply->vBagList);
+  OnResult(tidy, reply);
 }
 
-// Takes over the new content of a slot after a swap. If its item isn't valid, the old one is gone in any case.
-void BackPack_Module::OnSwapBagItem(const TBagSlot& slot) {
-  auto& stacks = GetModuleData()._Item;
-  if (!IsValidSlot("swap", slot.iItemID, slot.iItemCount, slot.usIndex)) return ClearSlot(stacks, slot.usIndex);
-  const auto stack = std::ranges::find(stacks, slot.usIndex, &PropData::Locaposint);
-  if (stack != stacks.end()) {
-    *stack = ToStack(slot);
-  } else {
-    stacks.push_back(ToStack(slot));
+template <class Reply>
+void BackPack_Module::OnResult(const Ref<Change>& change, const Ref<Reply>& reply) {
+  if (!reply)
+    change->state = Change::Lost;
+  else
+    change->state = reply->iRet == 0 ? Change::Done : Change::Failed;
+  GetModuleData().notificationDeadline = Time::RealNow() + 1;
+  const bool isLast = !GetModuleData().IsAnyRequest(Change::Pending);
+  if (isLast) QueueTurn();
+}
+
+// Ends the requests after their replies, or after a new list of the bag. Replies don't say which request they belong
+// to. So if one is missing, the others may belong to other changes, and only the bag shows what the server has done.
+void BackPack_Module::EndRequested() {
+  const bool isInDoubt = GetModuleData().IsAnyRequest(Change::Lost);
+  const auto ended = std::exchange(GetModuleData().requested, {});
+  std::vector<Ref<Change>> repeated;
+  for (const auto& change : ended) {
+    if (isInDoubt) SettleByBag(*change);
+    if (change->state == Change::Queued) repeated.push_back(change);  // by SettleByBag()
+    if (change->kind == Change::PickUp && change->state == Change::Failed) DropUncarried(change->item);
+    if (change->kind == Change::Discard && change->state == Change::Done) Drop(change->item);
   }
-  std::erase_if(stacks, [](const PropData& candidate) { return candidate.Numebr < 1; });
+  auto& queued = GetModuleData().queued;
+  queued.insert(queued.begin(), repeated.begin(), repeated.end());
+  if (!ended.empty()) PublishBag();  // the windows also show how many items are available
+}
+
+// Compares a change with the newest bag. Lost pick-ups are requested again and not dropped: the hero may be in a fight
+// or on his way out of the map, and never see them on the ground.
+void BackPack_Module::SettleByBag(Change& change) {
+  const int doneCount = GetModuleData().CountDone(change);
+  if (change.IsRemoval() && doneCount > 0) {
+    change.item.Numebr = doneCount;  // only what has left the bag falls down
+    change.state = Change::Done;
+    return;
+  }
+  change.item.Numebr -= doneCount;              // the rest
+  const bool isDone = change.item.Numebr == 0;  // always true for a move
+  constexpr int maxRequests = 3;                // the request itself may be what makes the server close the connection
+  if (isDone)
+    change.state = Change::Done;
+  else
+    change.state = change.requests < maxRequests ? Change::Queued : Change::Failed;
+}
+
+// --- lists and notifications
+
+void BackPack_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
+}
+
+void BackPack_Module::SendPropAllDataReq() {
+  GetModuleData().isStale = true;
+  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList);
+}
+
+void BackPack_Module::RefreshIfStale() {
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
+}
+
+void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
+  GetModuleData().isStale = !reply;
+  if (!reply) return Diagnostic::Error("TBagSlot error! BackPack");  // ProtoController requests the list again
+  ReplaceBag(reply->vBagList);
+  if (!GetModuleData().IsAnyRequest(Change::Pending)) EndRequested();
+  Earnings_Module::GetModule().OnList();
+  QueueTurn();
+}
+
+// Takes over the whole bag from the server. Some servers leave out the list of an empty bag.
+void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
+  auto& stacks = GetModuleData()._Item;
+  std::map<std::pair<int, int64_t>, int> oldCounts;  // by id and unique id
+  for (const PropData& stack : std::exchange(stacks, {})) oldCounts[{stack.IiD, stack.UID}] += stack.Numebr;
+  for (const auto& slot : slots) {
+    if (IsValid(ToStack(*slot), "list")) stacks.push_back(ToStack(*slot));
+  }
+  // The battle gets the items that are new: their notification was lost.
+  for (PropData stack : stacks) {
+    int& oldCount = oldCounts[{stack.IiD, stack.UID}];  // of this item, without those in earlier stacks of the list
+    const int knownCount = std::min(stack.Numebr, oldCount);
+    oldCount -= knownCount;
+    stack.Numebr -= knownCount;
+    if (stack.Numebr > 0) AddToBattle(stack);
+  }
+  PublishBag();
 }
 
 void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
   for (const auto& group : notification->astChangeTypeList) {
     if (group->usType != NotifyType_Item) continue;
-    for (const auto& change : group->astChangeItemlist) ApplyChange(*change);
+    for (const auto& slot : group->astChangeItemlist) OnSlotChanged(*slot);
   }
-  std::erase_if(GetModuleData()._Item, [](const PropData& stack) { return stack.Numebr < 1; });
   PublishBag();
 }
+
+void BackPack_Module::OnSlotChanged(const TChangeItem& slot) {
+  PropData stack = ToStack(slot), gained = stack;
+  if (const PropData* const oldStack = GetModuleData().At(slot.usIndex)) {
+    gained.Numebr = slot.iChangeCnt;
+    if (IsSameItem(*oldStack, stack)) stack = *oldStack;  // keeps its wear, which the client may know better
+    stack.Numebr = slot.iCurCnt;
+  }
+  if (ReplaceSlot(GetModuleData()._Item, stack, "change")) AddToBattle(gained);
+}
+
+// --- the battle
 
 // Tells the battle that the hero carries this item now. A run leaves out loot for the warehouse, which it has counted
 // when the hero picked it up. Without a world nothing is sent: the next one begins with the whole bag.
 void BackPack_Module::AddToBattle(const PropData& item) const {
-  if (!hasWorld) return;
-  if (CGameBoot::IsBattleState()) {
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-    if (item.Numebr < 1 || !row || GoesToWarehouse(*row, item.UID)) return;
-  }
-  X2LBridge::Send_MLEvent_PropPick(item);
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+  if (!hasWorld || item.Numebr < 1 || !row) return;
+  const bool isCounted = CGameBoot::IsBattleState() && GoesToWarehouse(*row, item.UID);
+  if (!isCounted) X2LBridge::Send_MLEvent_PropPick(item);
 }
 
-// Takes over the new content of a slot from a notification. If its item isn't valid, the old one is gone in any case.
-void BackPack_Module::ApplyChange(const TChangeItem& change) {
-  auto& stacks = GetModuleData()._Item;
-  if (!IsValidSlot("change", change.iID, change.iCurCnt, change.usIndex)) return ClearSlot(stacks, change.usIndex);
-  const PropData newStack{.Numebr = change.iCurCnt,
-                          .Locaposint = change.usIndex,
-                          .IiD = change.iID,
-                          .Wear = change.shWear,
-                          .UID = change.lUniqID};
-  bool wasInUse = false;
-  for (PropData& stack : stacks) {
-    if (stack.Locaposint != change.usIndex) continue;
-    wasInUse = true;
-    const bool isSameItem = stack.IiD == change.iID && (change.lUniqID == 0 || change.lUniqID == stack.UID);
-    if (isSameItem)
-      stack.Numebr = change.iCurCnt;  // keeps its wear, which the client may know better
-    else
-      stack = newStack;
-    PropData gained = newStack;
-    gained.Numebr = change.iChangeCnt;
-    if (gained.Numebr > 0) AddToBattle(gained);
-  }
-  if (wasInUse) return;
-  stacks.push_back(newStack);
-  AddToBattle(newStack);
+// Puts an item that was in the bag on the ground before the hero.
+void BackPack_Module::Drop(const PropData& item) {
+  if (hasWorld)
+    X2LBridge::Send_MLEvent_PropDiscard(item);
+  else
+    dropped.push_back(item);
 }
 
-// --- the battle
+// The same for an item that the battle doesn't count as carried. It is added first, since the battle subtracts each
+// dropped item from those that the hero carries.
+void BackPack_Module::DropUncarried(const PropData& item) {
+  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
+  Drop(item);
+}
 
 void BackPack_Module::OnWorldReady() {
   hasWorld = true;
@@ -480,7 +540,5 @@ void BackPack_Module::OnWorldReady() {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  // The previous world has ended, so it can't decide any more whether the hero may eat: the food stays in the bag.
-  GetModuleData().ledger.End(Change::TryEat);
-  for (const PropData& item : std::exchange(dropped, {})) DropAgain(item);
+  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);
 }

@@ -1,28 +1,29 @@
-// Items that the player has earned and the lobby server may not have credited to his account yet: the reward of a run,
-// or what an ad pays for. Each is requested until the server has credited or refused it, through lost connections and
-// log-outs, and it is credited only once. Rewards of runs are also stored on this device, as the system may end the
-// client at any time. If the server refuses such a reward only for now, for example because the player has no room, it
-// waits for his next login. So does a reward from before the client's start, if the disk is full and has no note that
-// it was requested. An earning is given up after ten requests without a reply.
+// Items that the player has earned: the reward of a run, or what an ad pays for. Each earning is requested until the
+// lobby server has credited it or refused it for good, but it is credited only once. If the player has no room for the
+// reward of a run, it waits for his next login. Rewards of runs are also stored on this device. What an ad pays for is
+// lost if the client ends.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
 //
-// How it works: an earning is requested alone, while no other request could change the player's items. Before the
-// request, this module notes how many of the items he owns. If the reply is lost, the client logs in again and gets new
-// lists. If he owns more by then, the server has credited the earning. If not, it is requested once more.
+// An earning is requested alone, while no other request could change what the player owns. Before that, this module
+// notes how much of it he owns. If no reply comes, the lists of the next login decide: if he owns more, the server has
+// credited the earning. If not, it is requested again, once after each login. After an earning's first lost reply, the
+// client logs in again at once. Later ones wait for another login. After ten requests in a row without a reply, the
+// earning is given up.
 #pragma once
 
-#include <set>
+#include <optional>
 #include <vector>
 
 #include "core/framework/module.h"
-#include "lobby/bag/bag_ledger.h"
 #include "net/proto_controller.h"
 #include "net/session.h"
 #include "shell/events/prop_data.h"
 
+enum class OrginType : int16_t;
 struct TMsgReqBatchChangeItemNum;
+struct TMsgResBatchChangeItemNum;
 
 class Earnings_Module : public Module<Earnings_Module> {
  public:
@@ -34,19 +35,15 @@ class Earnings_Module : public Module<Earnings_Module> {
                                                             Handler<const Request&, const Ref<Reply>&>(owner, onReply));
     earning->items = std::move(items);
     GetModule().Add(earning);
-    GetModule().SendNext();
   }
 
   // --- the reward of a run
-  // AddRunReward() is called when a fight begins, when all heroes are dead, and when the window at the run's end opens.
-  // Each time, it only stores what the player would get if the run ended now. When he takes the reward, perhaps
-  // doubled, it is called with isTaken, and also requests it. Each call replaces the reward of the one before. If the
-  // player takes nothing, ClaimStoredReward() requests the reward when the window closes, or when the battle's scene
-  // ends. If the client ends before that, the reward is requested after the player's next login.
-  void AddRunReward(const Ref<TMsgReqBatchChangeItemNum>& request, bool isTaken);
-  void ClaimStoredReward();
-  void DropStoredReward();  // the player has given up the run
-  void ReadFromLocal();     // reads the stored rewards. Call it once, before anything is earned
+  // Stores what the player would get if the run ended now, in place of the reward before. If the client ends, this
+  // reward is requested after the player's next login.
+  void StoreRunReward(const std::vector<PropData>& items, OrginType orginType);
+  void ClaimStoredReward();  // requests the stored reward, if there is one
+  void DropStoredReward();   // the player has given up the run
+  void ReadFromLocal();      // reads the stored rewards. Call it once, before anything is earned
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
@@ -58,30 +55,30 @@ class Earnings_Module : public Module<Earnings_Module> {
     const bool isEarning = GetModule().CountPending(id, claim) > 0 && ProtoController::HasPendingRequests();
     return isEarning || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
   }
-  void Refresh();  // after a login: requests again what the server has not credited
+  void Refresh();                  // after a login: requests again what the server has not credited
+  void OnList() { QueueCheck(); }  // after each list of the bag or the warehouse
 
  private:
   struct Earning : Object {
     Earning(E_MSG_ID id, Ref<TarsStruct> request) : id(id), request(std::move(request)) {}
     virtual void SendRequest() = 0;
+    bool IsOfThisAccount() const { return uin == Session::Uin; }
+    bool IsRunReward() const { return id == E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM; }
+    std::optional<int64_t> CountOwned() const;
+    bool IsCredited() const;
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
     std::vector<PropData> items;  // what the request brings
     int64_t uin = Session::Uin;   // the account that has earned it
-    int attempts = 0;             // how many requests got no reply
-    bool isPostponed = false;     // refused, twice without a reply, or the disk is full: waits for the next login
-    // Earned before the client's start, and now on this device's disk without ownedBefore, as if it had never been
-    // requested. So it waits while the disk is full: see WaitForDisk().
-    bool isUnrequestedOnDisk = false;
-    bool isFromDisk = false;  // read from this device: earned before the client's start
-
-    // --- set before each request
-    std::vector<int64_t> ownedBefore;          // how many he owned of each item. Empty: not requested since the login
-    std::set<BagLedger::ItemKey> toolsBefore;  // all tools that have been in the bag so far
-    std::vector<Ref<BagLedger::Change>> bagChanges;  // the items that will come into the bag
-
-    // The client has logged in again to check this. Reset when another earning is added, unless this one is postponed.
-    bool hasCausedLogin = false;
+    // CountOwned() before the last request. Empty: not requested, or its result is known.
+    std::optional<int64_t> ownedBefore;
+    int unansweredRequests = 0;   // in a row
+    bool waitsForLogin = false;   // requested since the last login, so not again before the next one
+    bool hasCausedLogin = false;  // to see a result; only once, since the server may never reply
+    bool isFromDisk = false;      // earned before the client's start
+    // For isFromDisk: the disk has no ownedBefore, so each start of the client requests this earning. If the disk is
+    // full, it isn't requested, or the server would credit it at each start.
+    bool hasNoCountOnDisk = false;
   };
   template <class Request, class Reply>
   struct TypedEarning : Earning {
@@ -92,15 +89,14 @@ class Earnings_Module : public Module<Earnings_Module> {
       const Ref<Request> typedRequest(static_cast<Request*>(request.Get()));
       ProtoController::SendRequest(id, typedRequest, this, &TypedEarning::OnReply, OnRefusal::CallbackHandlesError);
     }
-    void OnReply(const Request& typedRequest, const Ref<Reply>& received) {
-      const Ref<Earning> thisEarning(this);  // keeps this object, which the module releases below
-      const Result unanswered = hasCausedLogin ? Result::Postponed : Result::Lost;
-      const Result result = received ? GetModule().ReadReply(*this, received->iRet) : unanswered;
-      const bool isRefused = result == Result::Refused;
-      const Ref<Reply> reply = isRefused || result == Result::Credited ? received : nullptr;
-      GetModule().OnResult(thisEarning, result);
-      if (!isRefused || onRefusal == OnRefusal::CallbackHandlesError) return callOwner(typedRequest, reply);
-      ProtoErrorTip::ShowTips(reply->iRet);
+    void OnReply(const Request& typedRequest, const Ref<Reply>& reply) {
+      const Ref<Earning> thisEarning(this);  // keeps this object, which the module may release now
+      const std::optional<int> errorCode = reply ? std::optional<int>(reply->iRet) : std::nullopt;
+      const bool isKept = GetModule().OnResult(thisEarning, errorCode);
+      if (isKept || !reply) return callOwner(typedRequest, nullptr);
+      const bool isErrorShownHere = errorCode != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
+      if (!isErrorShownHere) return callOwner(typedRequest, reply);
+      ProtoErrorTip::ShowTips(*errorCode);
       callOwner(typedRequest, nullptr);
       refresh();  // the server may refuse because it has credited this before
     }
@@ -108,30 +104,28 @@ class Earnings_Module : public Module<Earnings_Module> {
     const OnRefusal onRefusal;
     const Handler<const Request&, const Ref<Reply>&> callOwner;
   };
-  // Lost: without a reply. The client logs in again to see whether the server has credited the earning. If no reply
-  // comes a second time, the earning is postponed until the next login. What the player gets before that must not be
-  // taken for it.
-  enum class Result { Credited, Refused, Postponed, Lost };
-  Result ReadReply(Earning& earning, int errorCode);
-  static std::vector<int64_t> CountOwned(const Earning& earning);
-  static bool IsCredited(const Earning& earning);
-  static Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
-  void ClearData() override { earnings.clear(), storedReward = awaitedEarning = nullptr; }
+  Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
+  // The reply itself changes nothing: the server's notification brings the items.
+  void OnRunReward(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
+  void ClearData() override { earnings.clear(), storedReward = lastEnded = nullptr; }
   bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
-  Ref<Earning> NextToRequest() const;                       // null: this account has none
   void Add(const Ref<Earning>& earning);
+  // Each of these steps leads to the next one, and the last to the first, as long as there is an earning to request.
+  void QueueRequest();  // behind what the player has pressed
+  void SendNext();
+  bool OnResult(const Ref<Earning>& earning, std::optional<int> errorCode);
+  void QueueCheck();  // before what the player has pressed
+  void Check();
+
+  void Settle();
   bool WriteToLocal();  // false: the disk doesn't have the newest state, for example because it is full
-  void SendNext(bool hasRefreshedLists = false);
-  void OnResult(const Ref<Earning>& earning, Result result);
-  void WaitForDisk(Earning& earning);
-  void LogInToCheck(Earning& earning);
-  void AwaitParts();
-  void AwaitItems(float seconds);
-  void CheckPostponed();
+  bool HasWork() const;
+  bool MayItemsCome() const;
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
   std::string storedText;              // the rewards of runs, as SaveLocalData has them
-  Ref<Earning> awaitedEarning;         // has its reply, but perhaps not its items yet: see AwaitItems(). Null: none
-  float awaitSeconds = 0;              // how long to wait for these items
-  bool hasShownRefusal = false;        // he has read why a reward waits. Reset by a login or a new earning
+  Ref<Earning> lastEnded;              // its items may come until notificationDeadline. Null: none
+  double notificationDeadline = 0;     // s, by Time::RealNow()
+  int newestTurn = 0;                  // how many were requested; see QueueRequest()
+  bool hasShownRefusal = false;        // the player has read why an earning waits
 };

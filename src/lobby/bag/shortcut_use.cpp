@@ -15,6 +15,7 @@
 #include "platform/engine/engine.h"
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
+#include "shell/events/battle.h"
 #include "shell/events/town.h"
 #include "shell/post.h"
 
@@ -63,6 +64,11 @@ bool IsMeal(const PropData& item) {  // the hero eats it himself
   return (type == Food || type == NonCombatFood) && Neutral_Module::GetModule().GetModuleData().person != traveller;
 }
 
+// The battle decides whether the hero may eat now. If he may, it posts an event that takes the food out of the bag.
+void Eat(const PropData& food) {
+  X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
+}
+
 // ConsumeOne() takes out what the hero uses on wild animals. The server itself takes out what the farm, the player's
 // own animals and the people of the town get.
 void UseNow(const PropData& item) {
@@ -89,7 +95,7 @@ void UseNow(const PropData& item) {
       return NpcRewardTask_Module::GetModule().SendReqAddUseItemToNPC(item.IiD, 1, nearby.person, item.Locaposint);
     case Food:
     case NonCombatFood:
-      if (IsMeal(item)) return BackPack_Module::GetModule().Eat(item);
+      if (IsMeal(item)) return Eat(item);
       return X2LBridge::Post(
           LMEvent_TumeimeiDispatchTour{.EntityID = traveller, .CostItemID = item.IiD, .CostItemCnt = 1});
     default: return;

@@ -43,9 +43,11 @@ bool IntensifyPower_Module::HasHighestClass(int hero) {
 
 bool IntensifyPower_Module::RaiseIfPaid() {
   ModuleData& data = GetModuleData();
-  if (!data.payment || BackPack_Module::GetModule().GetModuleData().ledger.IsPending(data.payment)) return false;
-  const bool isPaid = std::exchange(data.payment, nullptr)->doneCount > 0;
+  using Change = BackPack_Module::Change;
+  const auto state = data.payment ? data.payment->state : Change::Failed;
+  const bool isPaid = state == Change::Done;
   if (isPaid) ++GetStrengthenData(data.paidHero).lv;
+  if (isPaid || state == Change::Failed) data.payment = nullptr;
   return isPaid;
 }
 

@@ -22,7 +22,7 @@ class IntensifyPower_Module : public Module<IntensifyPower_Module> {
   struct ModuleData {
     Weak<BaseEntityView> heroView;              // the figure of the player's hero to which `heroes` belongs
     std::map<int, Ref<StrengthenData>> heroes;  // by hero id
-    Ref<BagLedger::Change> payment;             // the payment that the server hasn't confirmed yet; null: none
+    Ref<BackPack_Module::Change> payment;       // the payment that the server hasn't confirmed yet; null: none
     int paidHero = 0;                           // the hero whose class rises with this payment
   };
   StrengthenData& GetStrengthenData(int hero);

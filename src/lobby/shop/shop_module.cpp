@@ -8,7 +8,6 @@
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
-#include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/bag/earnings.h"
 #include "lobby/heroes/role_editing_module.h"
@@ -149,16 +148,8 @@ bool Shop_Module::SendBuySaleItemReq(const TSaleItemInfo& saleInfo) {
     ShowPendingTip();
     return true;
   }
-  ProtoController::SendRequest(
-      E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBoughtForMoney,
-      BackPack_Module::GetModule().ExpectItems({PropFromSale(saleInfo.iSaleId, saleInfo.iItemId)}));
+  ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
   return true;
-}
-
-void Shop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
-                                   const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().EndExpecting(changes, bool(reply));
-  OnBought(request, reply);
 }
 
 void Shop_Module::BuyForAd(const TSaleItemInfo& saleInfo) {
@@ -238,16 +229,10 @@ void CommonShop_Module::SendReqBuySaleItem(int saleId, bool isFree) {
     Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought,
                                   OnRefusal::CallbackHandlesError);
   else
-    ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBoughtForMoney,
-                                 BackPack_Module::GetModule().ExpectItems({item}), OnRefusal::CallbackHandlesError);
+    ProtoController::SendRequest(E_MSG_ID_BUY_SALE_ITEM, request, this, &CommonShop_Module::OnBought,
+                                 OnRefusal::CallbackHandlesError);
   GetModuleData().pendingPurchases[saleId] = isFree;
   NPCTask_Module::RemoveFromStore(saleId);  // if the server refuses, the next list puts the item back
-}
-
-void CommonShop_Module::OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
-                                         const std::vector<Ref<BagLedger::Change>>& changes) {
-  BackPack_Module::GetModule().EndExpecting(changes, reply && reply->iRet == 0);
-  OnBought(request, reply);
 }
 
 // If the request has ended without this reply, the item is on its shelf again. So ShowPurchase() refreshes the shelves.

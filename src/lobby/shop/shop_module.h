@@ -5,7 +5,6 @@
 #include <map>
 
 #include "core/framework/module.h"
-#include "lobby/bag/bag_ledger.h"
 #include "proto/bag.h"
 #include "proto/shop.h"
 
@@ -62,8 +61,6 @@ class Shop_Module : public Module<Shop_Module> {
   void RetryDueLists();
   void OnList(const TMsgReqQuerySaleItemList& request, const Ref<TMsgResQuerySaleItemList>& reply);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& reply);
-  void OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
-                        const std::vector<Ref<BagLedger::Change>>& changes);
   template <bool isPopCommonReward>
   void OnTickets(const TMsgReqWatchAD&, const Ref<TMsgResWatchAD>& reply);
 };
@@ -88,7 +85,5 @@ class CommonShop_Module : public Module<CommonShop_Module> {
   void OnCreate() override;
   void OnStore(const TMsgReqHHZStore&, const Ref<TMsgResHHZStore>& reply);
   void OnBought(const TMsgReqBuySaleItem&, const Ref<TMsgResBuySaleItem>& reply);
-  void OnBoughtForMoney(const TMsgReqBuySaleItem& request, const Ref<TMsgResBuySaleItem>& reply,
-                        const std::vector<Ref<BagLedger::Change>>& changes);
   void ShowPurchase(const TMsgResBuySaleItem& reply);
 };

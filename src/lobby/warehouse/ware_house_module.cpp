@@ -7,6 +7,7 @@
 #include "config/tables.h"
 #include "config/tables/items.h"
 #include "core/log/diagnostic.h"
+#include "lobby/bag/earnings.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "net/proto_controller.h"
 #include "proto/enums.h"
@@ -86,6 +87,7 @@ void WareHouse_Module::OnItemList(const TMsgReqStoreQuery&, const Ref<TMsgRspSto
   data.UsedCapacity = reply->iUseCapacity;
   CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_QueryAll);
   NPCTask_Module::RefreshCostTask();
+  Earnings_Module::GetModule().OnList();
 }
 
 void WareHouse_Module::OnUpgraded(const TMsgReqStoreUp&, const Ref<TMsgRspStoreUp>& reply) {

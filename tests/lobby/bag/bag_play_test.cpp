@@ -227,6 +227,7 @@ TEST_F(BagPlay, MovesAndTidiesTheItemsOfTheSecondPage) {
   EXPECT_EQ(Box(35).Item()->IiD, compost);
 
   hand.Press(tidyUp);  // moves all items to the front, except for the shortcuts
+  RunFrames();
   EXPECT_FALSE(Box(35).Item());
   hand.Press("1", "1");  // the first page
   EXPECT_EQ(Box(2).Item()->IiD, seeds);
@@ -414,13 +415,12 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   eat();
   EXPECT_EQ(CountAt(1), 1);
   server.ignoresRequests = true;
-  const Recorder recorder;
-  const auto countRequests = [] { return std::ranges::count(Recorder::Take(), "sends TMsgReqGetItem"); };
+  const auto countMeals = [&] { return bag.GetModuleData().requested.size() + bag.GetModuleData().queued.size(); };
   eat();
-  EXPECT_EQ(countRequests(), 1);
+  EXPECT_EQ(countMeals(), 1u);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);  // the one in slot 6
-  eat();  // the server hasn't taken the last bread yet, so the bar still shows it
-  EXPECT_EQ(countRequests(), 0);
+  eat();                                                  // slot 1 still shows its last bread, which is eaten already
+  EXPECT_EQ(countMeals(), 1u);
 }
 
 TEST_F(BagPlay, EatsAtOnceWhileTheSlotsAreNotKnown) {
@@ -520,6 +520,23 @@ TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   EXPECT_EQ(CountCarriedItems(), CountAt(1));
 }
 
+// The windows and the tasks show this number. It must not jump back and forth between the reply and the notification.
+TEST_F(BagPlay, CountsARemovalOnceInEachFrame) {
+  for (const bool notifiesAfterReply : {false, true}) {
+    SCOPED_TRACE(notifiesAfterReply);
+    server.quirks.notifiesAfterReply = notifiesAfterReply;
+    PutInSlot(1, bread, 5);
+    bag.SendPropAllDataReq();
+    RunFrames();
+    bag.Consume({.Numebr = 2, .Locaposint = 1, .IiD = bread});
+    for (int frame = 0; frame < 10; ++frame) {
+      EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 3) << frame;
+      RunFrame();
+    }
+    EXPECT_EQ(CountAt(1), 3);
+  }
+}
+
 TEST_F(BagPlay, MatchesEachReplyToItsRemoval) {
   PutInSlot(1, bread, 5);
   PutInSlot(2, bread, 4);
@@ -616,8 +633,8 @@ TEST_F(BagPlay, RequestsAnItemAgainWhenTheServerForgetsTheRequest) {
   EnterBattle();
   server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = 40});
-  bag.Discard(*bag.GetModuleData().At(1));  // its reply seems to belong to the first request
-  RunSeconds(untilRefreshed);               // the second request gets no reply
+  bag.Discard(*bag.GetModuleData().At(1));  // waits until the pick-up has ended
+  RunSeconds(untilRefreshed);
   ASSERT_EQ(account.bag.size(), 1u);
   EXPECT_EQ(account.bag.begin()->second->iItemID, axe);
   ASSERT_EQ(ItemsOnTheGround().size(), 1u);
@@ -633,8 +650,7 @@ TEST_F(BagPlay, TellsAnEarnedItemFromOneThatIsPickedUp) {
   EXPECT_EQ(account.OwnedCount(barrel), 2);  // the earned one, and the other one, which is requested again
 }
 
-// The reply to the purchase is lost. The request for the pick-up waits for the next list, and then the server ignores
-// it.
+// The replies to both requests are lost.
 TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   constexpr int beans = 10;       // an item
   constexpr int twoBreads = 301;  // an offer of the shop
@@ -643,7 +659,6 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   EnterBattle();
   server.ChangeItems(account, {{beans, 100}});
   RunFrames();
-  server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
   server.dropsReplies = true;
   shop.SendBuySaleItemReq(*shop.Find(twoBreads));
   bag.PickUp({.Numebr = 1, .IiD = bread});
@@ -651,43 +666,70 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   server.dropsReplies = false;
   Reconnect();
   RunSeconds(untilRefreshed);
-  EXPECT_EQ(account.OwnedCount(bread), 2 + 1);  // the third one is requested again
+  EXPECT_EQ(account.OwnedCount(bread), 2 + 1);
 }
 
+// Whether the server gets the requests or not: what the player has done counts after the next login, once.
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
-  PutInSlot(1, bread, 5);
-  PutAxeInSlot(6, {.wear = 40, .uid = 9});
-  PutAxeInSlot(7, {.wear = 70, .uid = 10});
-  EnterBattle();
-  // The player discards everything, and picks up another axe, but gets no reply.
-  constexpr int foundAxeWear = 90;
-  const auto loseReplies = [&](bool& fault) {
-    fault = true;
+  for (bool* const fault : {&server.ignoresRequests, &server.dropsReplies}) {
+    SCOPED_TRACE(fault == &server.dropsReplies ? "the replies are lost" : "the requests are lost");
+    account.bag.clear();
+    PutInSlot(1, bread, 5);
+    PutAxeInSlot(6, {.wear = 40, .uid = 9});
+    PutAxeInSlot(7, {.wear = 70, .uid = 10});
+    EnterBattle();
+    *fault = true;
     for (const int slot : {1, 6, 7}) bag.Discard(*bag.GetModuleData().At(slot));
+    constexpr int foundAxeWear = 90;
     bag.PickUp({.Numebr = 1, .IiD = axe, .Wear = foundAxeWear});
     RunFrames();
-    fault = false;
+    *fault = false;
     Reconnect();
-    EXPECT_EQ(items.size(), account.bag.size());
-  };
-  const auto wearOnTheGround = [&] {
-    std::vector<int> wear;
-    for (const DropItemData* const item : ItemsOnTheGround()) wear.push_back(item->Wear);
-    return wear;
-  };
-  loseReplies(server.ignoresRequests);
-  EXPECT_EQ(account.bag.size(), 3u + 1);  // nothing is discarded, and the found axe is requested again
-  EXPECT_TRUE(ItemsOnTheGround().empty());
+    RunFrames();  // the pick-up is only requested when the things are thrown away
+    ASSERT_EQ(account.bag.size(), 1u);
+    EXPECT_EQ(account.bag.begin()->second->shWear, foundAxeWear);
+    std::vector<int> wearOnTheGround;
+    for (const DropItemData* const item : ItemsOnTheGround()) wearOnTheGround.push_back(item->Wear);
+    constexpr int breadsWear = 100;  // bread doesn't wear out
+    EXPECT_THAT(wearOnTheGround, UnorderedElementsAre(breadsWear, 40, 70));
 
-  loseReplies(server.dropsReplies);
-  EXPECT_EQ(account.bag.size(), 2u);  // both found axes. The bread and both old axes are on the ground
-  constexpr int breadsWear = 100;     // bread doesn't wear out
-  EXPECT_THAT(wearOnTheGround(), UnorderedElementsAre(breadsWear, 40, 70));
+    ASSERT_EQ(items.size(), 1u);
+    const auto carried = WorldMgr::Get()->EntHost()->BattleData().GetItemList();
+    ASSERT_EQ(carried.size(), 1u);
+    EXPECT_EQ(carried[0].UID, items[0].UID);
+  }
+}
 
-  std::vector<int64_t> axesInBattle, axesInBag;
-  for (const PropData& item : WorldMgr::Get()->EntHost()->BattleData().GetItemList()) axesInBattle.push_back(item.UID);
-  for (const PropData& item : items) axesInBag.push_back(item.UID);
-  EXPECT_THAT(axesInBattle, testing::UnorderedElementsAreArray(axesInBag));
+// The connection breaks, and the reply to a gift is lost. Before the client notices, the player throws the rest away.
+TEST_F(BagPlay, DropsOnlyWhatHasLeftTheBagAfterALostReply) {
+  PutInSlot(1, bread, 30);
+  EnterBattle();
+  server.dropsReplies = true;
+  server.ChangeItems(account, {{bread, -1}});  // the gift
+  RunFrames();
+  server.dropsReplies = false;
+  server.ignoresRequests = true;
+  bag.Discard(*bag.GetModuleData().At(1));
+  RunFrames();
+  server.ignoresRequests = false;
+  Reconnect();
+  int countOnTheGround = 0;
+  for (const DropItemData* const item : ItemsOnTheGround()) countOnTheGround += item->ItemCout;
+  EXPECT_LE(CountAt(1) + countOnTheGround, 30);
+}
+
+// The server gives a new axe its number, so the client can't tell it from the used one by that.
+TEST_F(BagPlay, PicksUpANewAxeAndAUsedOneThoughTheServerForgetsTheFirst) {
+  for (const bool isNewOneFirst : {true, false}) {
+    account.bag.clear();
+    EnterBattle();
+    const PropData newAxe{.Numebr = 1, .IiD = axe}, usedAxe{.Numebr = 1, .IiD = axe, .Wear = 40, .UID = 9};
+    server.IgnoreNext(E_MSG_ID_CHANGE_ITEM_NUM);
+    bag.PickUp(isNewOneFirst ? newAxe : usedAxe);
+    bag.PickUp(isNewOneFirst ? usedAxe : newAxe);
+    RunSeconds(2 * untilRefreshed);
+    EXPECT_EQ(account.OwnedCount(axe), 2) << isNewOneFirst;
+  }
 }
 
 // Requests to use, move or discard an item name its slot. The client can't know the slots until the server has let the

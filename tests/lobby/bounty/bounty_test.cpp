@@ -204,6 +204,7 @@ TEST_F(BountyTest, CountsForAchievementsLikeTheAd) {
   OpenBoard();
   const AchievementReports reports(server);
   Press(claimDoubleReward);
+  RunFrames();  // the reports wait for the reply about the tickets
   EXPECT_THAT(reports.kinds, UnorderedElementsAre(EN_ACHI_TYPE_FINISH_XS_TASK, EN_ACHI_TYPE_SEE_AD_COUNT));
 }
 
@@ -283,7 +284,7 @@ TEST_F(BountyTest, ClaimsARewardOnceWhenThePlayerPressesSeveralTimes) {
     const std::string rewardedAd = "ads ShowAd " + std::to_string(HeadlessServices::rewardedAd);
     EXPECT_EQ(std::ranges::count(ServiceLog::Take(), rewardedAd), firstButton == claimDoubleReward ? 1 : 0);
     client->Refuse(E_MSG_ID::E_MSG_ID_DRAW_DAY_TASK_AWARD, E_SVR_RET_ZONE_MATTAIN);
-    RunFrames();
+    RunSeconds(2);  // after such an error, the reward may still come for 1 s. The next claim waits so long
   }
 }
 

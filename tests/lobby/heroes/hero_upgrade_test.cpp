@@ -254,22 +254,22 @@ TEST_F(HeroClassTest, RisesOnlyWhenTheServerHasTakenThePrice) {
   RunSeconds(0.5);
   EXPECT_EQ(heroClass, 0);
 
-  // The client gets no reply, either because its request hasn't reached the server, or because the reply is lost. Only
-  // the next list of the bag tells whether the player has paid.
-  for (const bool hasArrived : {false, true}) {
-    (hasArrived ? server.dropsReplies : server.ignoresRequests) = true;
+  // The client gets no reply, either because its request hasn't reached the server, or because the reply is lost. The
+  // next list of the bag tells whether the player has paid. If not, the client requests it again.
+  for (int paidClass = 0; paidClass < 2; ++paidClass) {
+    (paidClass == 0 ? server.ignoresRequests : server.dropsReplies) = true;
     hand.Press(upgradeButton);
     RunSeconds(0.5);
     hand.Press(upgradeButton);  // while the first request is pending
     RunSeconds(0.5);
-    EXPECT_EQ(heroClass, 0);
+    EXPECT_EQ(heroClass, paidClass);
     server.dropsReplies = server.ignoresRequests = false;
     server.DisconnectAll();
     RunSeconds(3);  // until the client has connected again
     RefreshLikeALogin();
     RunSeconds(3);
-    EXPECT_EQ(heroClass, hasArrived ? 1 : 0);
-    EXPECT_EQ(account.OwnedCount(wheat), hasArrived ? wheatBefore - classPrice : wheatBefore);
+    EXPECT_EQ(heroClass, paidClass + 1);
+    EXPECT_EQ(account.OwnedCount(wheat), wheatBefore - (paidClass + 1) * classPrice);
   }
 }
 
@@ -300,6 +300,7 @@ TEST_F(HeroUpgradeTest, APaymentRaisesTheClassOfTheHeroInTheNextTown) {
   RunSeconds(1);
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   player.EnterTown();
+  RunFrames();
   EXPECT_TRUE(classes.RaiseIfPaid());
   EXPECT_EQ(classes.GetStrengthenData(ranger).lv, 1);
 }

@@ -13,6 +13,7 @@
 #include "lobby/bag/coins_module.h"
 #include "lobby/bounty/npc_reward_task_module.h"
 #include "lobby/login/login_test.h"
+#include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/ranch/rangeland_module.h"
 #include "lobby/services/ads.h"
@@ -21,6 +22,7 @@
 #include "lobby/town/town_scene.h"
 #include "net/qv_network.h"
 #include "proto/counts.h"
+#include "proto/mail.h"
 #include "proto/shop.h"
 #include "proto/single_play.h"
 #include "support/recorder.h"
@@ -90,8 +92,9 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextLogi
   };
   // The client enters once for each reward, and gives up until the next login.
   EXPECT_THAT(earnBeans(1), ElementsAre("requests 1", "enters", "requests 1"));
-  // The second reward causes another entry, and after each entry the client requests all that is missing.
-  EXPECT_THAT(earnBeans(2), ElementsAre("requests 2", "enters", "requests 1", "requests 2"));
+  // The second reward causes another entry, and after each entry the client requests all that is missing. It begins
+  // with the rewards that got no reply the fewest times.
+  EXPECT_THAT(earnBeans(2), ElementsAre("requests 2", "enters", "requests 2", "requests 1"));
   doesReply = true;
   EXPECT_THAT(earnBeans(3), ElementsAre("requests 3"));
   server.DisconnectAll();
@@ -202,6 +205,82 @@ TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
   EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
+// The service of the rewards is silent, and the others work.
+TEST_F(LostRewards, OtherRequestsWaitForOnlyOneRewardWithoutAReply) {
+  bool isMailRead = false;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [](LobbyClient&, const TMsgReqBatchChangeItemNum&) {});
+  server.On(E_MSG_ID_READ_MAIL, [&](LobbyClient&, const TMsgReqReadMail&) { isMailRead = true; });
+  const auto readMail = [&] {
+    constexpr int anyMail = 1;
+    isMailRead = false;
+    Mail_Module::GetModule().SendReadMailReq(anyMail, E_MAIL_TYPE_SYS_MAIL);
+    RunSeconds(timedOutAndRepeated);
+    return isMailRead;
+  };
+  for (const int count : {1, 2, 3}) TakeRunReward(beans, count);
+  RunSeconds(1);
+  EXPECT_TRUE(readMail());
+  RunSeconds(10 * timedOutAndRepeated);  // until the client sends nothing more
+  server.DisconnectAll();
+  RunSeconds(3);
+  EXPECT_TRUE(readMail());
+}
+
+// The server has credited the reward, and only its reply is missing. After the next login, the bag's list is missing,
+// too.
+TEST_F(LostRewards, OtherRequestsDoNotWaitForARewardThatHasCome) {
+  bool isMailRead = false;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) {
+    server.ChangeItems(account, {{beans, 5}});
+  });
+  server.On(E_MSG_ID_READ_MAIL, [&](LobbyClient&, const TMsgReqReadMail&) { isMailRead = true; });
+  TakeRunReward(beans, 5);
+  RunSeconds(2);
+  server.IgnoreNext(E_MSG_ID_GET_BAG_LIST);
+  server.DisconnectAll();
+  RunSeconds(3);
+  constexpr int anyMail = 1;
+  Mail_Module::GetModule().SendReadMailReq(anyMail, E_MAIL_TYPE_SYS_MAIL);
+  RunSeconds(20);
+  EXPECT_TRUE(isMailRead);
+}
+
+// The notification about the first reward comes 0.8 s after its reply. The second one is earned meanwhile, and the
+// server refuses its first request.
+TEST_F(LostRewards, ARewardIsNotMistakenForAnEarlierOneWhoseItemsComeLate) {
+  const int beansBefore = account.OwnedCount(beans);
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+  });
+  TakeRunReward(beans, 5);
+  RunSeconds(0.3);
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
+    if (++requests == 1) return client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_STOP_SERVICE);
+    server.ChangeItems(account, {{beans, 7}});
+    client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+  });
+  TakeRunReward(beans, 7);
+  RunSeconds(0.5);
+  server.ChangeItems(account, {{beans, 5}});  // the items of the first reward
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5 + 7);
+}
+
+// The server refuses a loaf, and then the list that would show whether it has come all the same.
+TEST_F(LostRewards, ARewardIsNotMistakenForAnotherOneWhoseListIsMissing) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_STOP_SERVICE);
+  server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_GETUSERDATA_FAILED);
+  TakeRunReward(items::bread, 1);
+  RunSeconds(2);
+  TakeRunReward({{.Numebr = 2, .IiD = items::bread}, {.Numebr = 5, .IiD = beans}});
+  RunSeconds(40);
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
+}
+
 // --- tickets: each ad also brings 2 of them
 
 TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
@@ -262,8 +341,8 @@ TEST_F(LostRewards, TheTicketsOfAnAdWaitForTheEntry) {
     server.RefuseNext(E_MSG_ID_ENTER_GAME, errorCode);  // the client tries again after 5 s
     loseConnectionAndRequestTickets(10);
   }
-  server.quirks.maxReplySeconds = 20;  // the reply to the entry takes 10 to 20 s
-  loseConnectionAndRequestTickets(60);
+  server.quirks.maxReplySeconds = 20;    // each reply takes 10 to 20 s
+  loseConnectionAndRequestTickets(100);  // the tickets wait for the entry, and for all lists that follow
 }
 
 // --- goods that the player gets for an ad
