@@ -11,7 +11,6 @@
 #include "app/lobby/login.h"
 #include "app/town_login.h"
 #include "battle/entity/player.h"
-#include "battle/objects/pickups.h"
 #include "battle/world/world_mgr.h"
 #include "config/records.h"
 #include "config/tables.h"
@@ -30,6 +29,7 @@
 #include "shell/events/battle.h"
 #include "shell/post.h"
 #include "support/bad_link.h"
+#include "support/dropped_items.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 #include "ui/framework/app_panel.h"
@@ -298,15 +298,6 @@ class RandomPlay {
   enum { axe = items::axe, barrel = 70001, compost = 30205 };
   static constexpr int trackedItems[] = {axe, barrel, compost};
   std::map<int, int> received, broken;  // how many the player has got, and how many axes have broken; by item
-  static int CountOnGround(int item) {
-    int count = 0;
-    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-      const auto* const pickup = dynamic_cast<const ItemPickup*>(&entity);
-      if (!pickup || !pickup->CanOperate || !pickup->dropData) return;  // not an item, or one that is only shown
-      if (pickup->dropData->ItemId == item) count += pickup->dropData->ItemCout;
-    });
-    return count;
-  }
 
   // Buys the level after the one that the player sees. upgraded: a hero's id, or `warehouse`.
   void RequestUpgrade(int upgraded, const std::function<void()>& sendRequest) {

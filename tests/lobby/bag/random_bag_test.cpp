@@ -12,11 +12,10 @@
 
 #include "app/lobby/login.h"
 #include "app/town_login.h"
-#include "battle/objects/pickups.h"
-#include "battle/world/world_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/bag/backpack_module.h"
 #include "support/bad_link.h"
+#include "support/dropped_items.h"
 #include "support/lobby_test.h"
 #include "support/sample_game.h"
 
@@ -120,15 +119,6 @@ class BagEvening {
     bag.Consume({.Numebr = 1, .IiD = bread});
   }
 
-  static int CountOnGround(int item) {
-    int count = 0;
-    WorldMgr::Get()->ForEachEntity([&](const BaseEntity& entity) {
-      const auto* const pickup = dynamic_cast<const ItemPickup*>(&entity);
-      if (!pickup || !pickup->CanOperate || !pickup->dropData) return;  // not an item, or one that is only shown
-      if (pickup->dropData->ItemId == item) count += pickup->dropData->ItemCout;
-    });
-    return count;
-  }
   using Slots = std::map<int, std::array<int64_t, 3>>;  // by slot: the item, its count and its unique number
   Slots ServersBag() const {
     Slots slots;
