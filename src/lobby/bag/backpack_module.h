@@ -89,8 +89,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   // --- items that the player gets from elsewhere
   // Requests the reward of a run, which the player has taken. See earnings.h.
   void SendChangeItemReq(const std::vector<PropData>& props, OrginType orginType);
-
-  static Ref<TMsgReqGetItem> ToRequest(const PropData& item);
+  static Ref<TMsgReqGetItem> ToRequest(const PropData& item);  // asks the server to add this item
 
   static bool IsTool(int id);           // an axe or a pickaxe: each has its own wear and its own slot
   static bool IsWarehouseItem(int id);  // goes into the warehouse

@@ -65,6 +65,7 @@ bool IsMeal(const PropData& item) {  // the hero eats it himself
 }
 
 // The battle decides whether the hero may eat now. If he may, it posts an event that takes the food out of the bag.
+// Until then, IsRepeated() prevents that he eats it twice.
 void Eat(const PropData& food) {
   X2LBridge::Post(MLEvent_AddFoodBuff{.foodID = food.IiD, .propID = food.IiD, .localPosInt = food.Locaposint});
 }

@@ -43,11 +43,11 @@ bool IntensifyPower_Module::HasHighestClass(int hero) {
 
 bool IntensifyPower_Module::RaiseIfPaid() {
   ModuleData& data = GetModuleData();
+  if (!data.payment) return false;
   using Change = BackPack_Module::Change;
-  const auto state = data.payment ? data.payment->state : Change::Failed;
-  const bool isPaid = state == Change::Done;
+  const bool isPaid = data.payment->state == Change::Done, isRefused = data.payment->state == Change::Failed;
+  if (isPaid || isRefused) data.payment = nullptr;
   if (isPaid) ++GetStrengthenData(data.paidHero).lv;
-  if (isPaid || state == Change::Failed) data.payment = nullptr;
   return isPaid;
 }
 
