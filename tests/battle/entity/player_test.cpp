@@ -594,6 +594,33 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
   }
 }
 
+// The old hero has put his first weapon away, so the next one doesn't get his own. He holds the weapon that the old
+// hero held. But if he could carry one more, he holds the last one.
+TEST_F(HeroTest, TheNextHeroHoldsTheSameWeaponUnlessHeHasAFreeSlot) {
+  constexpr int porter = 1098, thirdSlot = 998;
+  AddToSampleGame(
+      TableRow("Character_Char", {{"iID", porter},
+                                  {"iTypeID", 1},
+                                  {"iHP", 600},
+                                  {"iWeaponID", blade},
+                                  {"sStrengthen", Format("1;{0}", thirdSlot)}}) +
+      TableRow("Character_Strengthen", {{"iID", thirdSlot}, {"sStrengthenAttribute", "WeaponSlotNum + 1"}}));
+  const struct {
+    int stars, held, other;
+  } cases[] = {{.stars = 0, .held = weapons::bow, .other = shotgun},
+               {.stars = 1, .held = shotgun, .other = weapons::bow}};
+  for (const auto& c : cases) {
+    ChangeHero({ranger});
+    CWeaponComp& weaponsOfRanger = *run.Hero().WeaponComp;
+    weaponsOfRanger.DestroyAllWeapon();
+    weaponsOfRanger.OnPickWeapon(shotgun);
+    weaponsOfRanger.OnPickWeapon(weapons::bow);  // in his hand, and in the first slot
+    ChangeHero({porter, c.stars});
+    EXPECT_EQ(run.Hero().WeaponComp->GetMainWeaponID(), c.held) << c.stars;
+    EXPECT_THAT(CarriedWeapons(), ElementsAre(c.held, c.other)) << c.stars;
+  }
+}
+
 // Some stars bring a better first weapon.
 TEST_F(HeroTest, AHeroBeginsWithTheBestFirstWeaponOfHisStarsAndTheNextHeroWithHisOwn) {
   constexpr int smith = 1098, pistolStar = 997, shotgunStar = 998, plainStar = 1;
