@@ -56,52 +56,30 @@ int CWeaponComp::GetRoleInitWeaponId(int charId, int lv) {
 
 // The player has chosen another hero, who takes over the weapons of the old one. Only the weapon that the old hero
 // started with is replaced: by the one that the new hero started with.
-void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> oldWeapons) {
-  if (oldWeapons.empty()) return;
+void CWeaponComp::OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> weapons) {
+  if (weapons.empty()) return;
   const int oldStartWeapon = GetRoleInitWeaponId(oldHeroID, oldHeroLevel);
   if (oldStartWeapon == -1) return;
 
-  // The old hero may have put this weapon away.
-  const auto replaced = std::ranges::find_if(oldWeapons, [&](const auto& weapon) {
-    return weapon && weapon->FirstFormID() == oldStartWeapon && !weapon->IsInherited;
-  });
-
-  // The new hero only has the weapon that he started with.
-  Ref<CarriedWeapon> startWeapon;
-  const bool hasFreeSlot = SlotCount() >= int(oldWeapons.size()) + 1;
-  if ((replaced != oldWeapons.end() || hasFreeSlot) && !WeaponList().empty()) startWeapon = WeaponList()[0];
-
-  struct Wanted {
-    int id, part;
-    bool isStartWeapon;  // of the new hero
-    bool isMain;
-  };
-  std::vector<Wanted> wanted;
-  for (auto weapon = oldWeapons.begin(); weapon != oldWeapons.end(); ++weapon) {
-    if (!*weapon) continue;
-    // Others with the same ID aren't replaced: the old hero may have bought them.
-    const bool isReplaced = startWeapon && weapon == replaced;
-    const CarriedWeapon& taken = isReplaced ? *startWeapon : **weapon;
-    // The start weapon becomes the main one. If it replaces none, the new hero doesn't get it, and the last of the
-    // others becomes the main one.
-    const bool isMain = startWeapon ? isReplaced : taken.IsMainWeapon;
-    wanted.push_back({taken.ID, taken.Part->PartId, isReplaced, isMain});
+  // The new hero's start weapon takes the place of the old one, and becomes the main weapon. Others with the same ID as
+  // the old one stay: the old hero may have bought them.
+  const Ref<CarriedWeapon> startWeapon = WeaponList().empty() ? nullptr : WeaponList()[0];  // null: an unknown hero
+  auto main = std::ranges::find_if(
+      weapons, [&](const auto& weapon) { return weapon->FirstFormID() == oldStartWeapon && !weapon->IsInherited; });
+  if (main != weapons.end() && startWeapon) {
+    *main = startWeapon;
+  } else if (int(weapons.size()) >= SlotCount()) {
+    // The old hero has put his start weapon away, so the new one doesn't get his own, and holds what the old one held.
+    // But if he has a free slot, he holds the last weapon.
+    main = std::ranges::find_if(weapons, [](const auto& weapon) { return weapon->IsMainWeapon; });
   }
 
   // Each weapon that he picks up gets into his hand, so the main weapon comes last.
+  if (main != weapons.end()) std::rotate(main, main + 1, weapons.end());
   DestroyAllWeapon();
-  const auto pick = [this](const Wanted& weapon) {
+  for (const auto& weapon : weapons) {
     CarriedWeapon* const fresh =
-        OnPickWeapon(weapon.id, {.createPos = EntSelf->Position(), .playSound = true, .part = weapon.part});
-    if (fresh) fresh->IsInherited = !weapon.isStartWeapon;
-  };
-  const Wanted* main = nullptr;
-  for (const Wanted& weapon : wanted) {
-    if (weapon.isMain) {
-      main = &weapon;
-    } else {
-      pick(weapon);
-    }
+        OnPickWeapon(weapon->ID, {.createPos = EntSelf->Position(), .playSound = true, .part = weapon->Part->PartId});
+    if (fresh) fresh->IsInherited = weapon != startWeapon;
   }
-  if (main) pick(*main);
 }

@@ -94,7 +94,7 @@ class CWeaponComp : public BaseComponent, public WeaponSlots {
   // --- weapons at the start (starting_weapons.cpp)
   static int GetRoleInitWeaponId(int charId, int lv);  // lv: his stars. -1: no such hero
   // The player has chosen another hero, who takes over the weapons of the old one.
-  void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> oldWeapons);
+  void OnChangeHero(int oldHeroLevel, int oldHeroID, std::vector<Ref<CarriedWeapon>> weapons);
 
   // --- parts (weapon_parts.cpp). The partId may be noPart. Succ: done, or possible
   static WeaponPartErr CheckInstallWeaponPartCond(const CarriedWeapon* weaponData, int partId);
