@@ -40,24 +40,25 @@ void WalkByCells::WalkOn() {
 void WalkByCells::OnNoPath(TSVector goal) { direction = goal - Entity->Position(); }
 
 void WalkByCells::WalkTowards(TSVector goal, bool searchIfNoPath) {
-  const TSVector position = Entity->Position();
-  if (path.empty() && searchIfNoPath) path = FindPath(position, goal);
-  if (!path.empty()) {
-    Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position);
-    const Vector2Int nextCell = path.front();
-    const TSVector nextCenter = CellCenter(nextCell);
-    const bool isInNextCell = here == nextCell;
-    const bool isNearNextCenter =
-        Abs(nextCenter.x - position.x) < ReachDistance() && Abs(nextCenter.z - position.z) < ReachDistance();
-    if (isInNextCell || isNearNextCenter) {  // searches the rest of the way again
-      here = nextCell;
-      path = FindPath(isInNextCell ? position : nextCenter, goal);
-      if (!path.empty() && path.front() == here) path.erase(path.begin());
-    }
-    if (!path.empty()) HeadForCell(here, path.front());
-  }
+  if (path.empty() && searchIfNoPath) path = FindPath(Entity->Position(), goal);
+  if (!path.empty()) FollowPath(goal);
   if (path.empty()) OnNoPath(goal);
   WalkOn();
+}
+
+void WalkByCells::FollowPath(TSVector goal) {
+  const TSVector position = Entity->Position();
+  const Vector2Int here = CMapMgr::Get()->GetCurRoomInstance()->GetRoomXY(position), next = path.front();
+  const TSVector nextCenter = CellCenter(next);
+  const bool isInNextCell = here == next;
+  const bool isNearNextCenter =
+      Abs(nextCenter.x - position.x) < ReachDistance() && Abs(nextCenter.z - position.z) < ReachDistance();
+  if (!isInNextCell && !isNearNextCenter) return HeadForCell(here, next);
+
+  // The next cell is reached. Search the rest of the way again.
+  path = FindPath(isInNextCell ? position : nextCenter, goal);
+  if (!path.empty() && path.front() == next) path.erase(path.begin());
+  if (!path.empty()) HeadForCell(next, path.front());
 }
 
 // --- to a target, to a place

@@ -21,6 +21,8 @@ class WalkByCells : public MonsterPattern {
   virtual void OnNoPath(TSVector goal);                // heads straight for the goal
 
   // --- the steps of WalkTowards()
+  // Heads for the next cell of the path. If no way leads on from there, the path is empty afterwards.
+  void FollowPath(TSVector goal);
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
   static TSVector CellCenter(Vector2Int cell);                           // in the world
   void HeadForCell(Vector2Int from, Vector2Int to);                      // does nothing if both cells are the same
