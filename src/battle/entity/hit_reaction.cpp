@@ -65,16 +65,12 @@ void Entity::BeHit(const HpChange& hit) {
   // --- HP, and the number over the entity's head
   const int lost = ApplyDefence(hit.num);  // below 0: HP that the entity gains
   const int64_t before = HPValue(), max = HPMaxValue();
-  int64_t after = before - lost, shownNumber = -int64_t(lost);
-  if (after > max) {
-    OnOverHp();
-    after = max;
-  } else if (after < 0) {
-    shownNumber = -before;  // the entity can't lose more than it had
-    after = 0;
-  }
+  if (before - lost > max) OnOverHp();
+  const int64_t after = std::max<int64_t>(std::min(before - lost, max), 0);
   SetHPValue(after);
   SendChangeHPView(after - before);
+  // A hit shows at most the HP that were left. A heal shows all of its HP, even if fewer were missing.
+  const int64_t shownNumber = -std::min<int64_t>(lost, before);
   const BaseEntity* const dealer = source ? source.Get() : hit.dealer;  // the hits of skills only name their dealer
   const Player* const creditedHero = CreditedHero(dealer);
   X2MBridge::Post(LMEvent_EnityBeHit{.View = EntView,
