@@ -18,8 +18,9 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
 // The physics also reports the contacts of a disabled bullet.
 bool BulletBaseEntity::CanCollide() const { return enableCol && (!Body() || Body()->Layer() != CLayerMgr::Hide); }
 
-// Hurts a target, or ends at a wall. Returns whether this raises the event for listeners: not if the bullet flies past
-// a wall or a shield.
+// Hurts a target, or ends at a wall. Returns whether this raises the event for listeners. There is no event at a wall
+// if the weapon shoots through walls, nor at a shield that the bullet passes (PassesShields). Other bullets that fly
+// past a wall, such as hunting ones, raise it.
 bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (!other || other.Get() == this) return true;
