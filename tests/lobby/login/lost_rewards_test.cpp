@@ -172,6 +172,30 @@ TEST_F(LostRewards, TheNextRewardIsNotMistakenForAPartOfARefusedOne) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
 }
 
+// The first reward has three loaves, and the bag has room for one. The server adds this loaf, and refuses the reward.
+// The notification about the loaf comes 0.5 s later, when the player has earned the next reward already. The first
+// request for that one fails.
+TEST_F(LostRewards, APartOfARefusedRewardIsNotMistakenForTheNextOne) {
+  const int breadBefore = account.OwnedCount(items::bread);
+  int requests = 0;
+  server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
+    ++requests;
+    if (requests == 1) return client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_BAG_ITEM_FULL);
+    if (requests == 2) return client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_STOP_SERVICE);
+    server.ChangeItems(account, {{items::bread, request.vecChangeItem.at(0)->iItemCount}});
+    client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+  });
+  TakeRunReward(items::bread, 3);
+  TakeRunReward(items::bread, 2);
+  RunSeconds(0.5);
+  server.ChangeItems(account, {{items::bread, 1}});
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
+  server.DisconnectAll();
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);  // the other two loaves don't come any more
+}
+
 // The bag is full, so the reward waits for the next login. In the same moment, the player gets bread in another way. It
 // must not be mistaken for a part of the reward.
 TEST_F(LostRewards, ARefusedRewardIsNotLostIfThePlayerGetsTheSameItemMeanwhile) {
