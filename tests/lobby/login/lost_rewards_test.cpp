@@ -305,6 +305,74 @@ TEST_F(LostRewards, ARewardIsNotMistakenForAnotherOneWhoseListIsMissing) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
 }
 
+namespace {
+
+// The server replies to each reward at once, but its items only come 0.7 s later.
+struct LateItems : LostRewards {
+  LateItems() {
+    server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [this](LobbyClient& client, const TMsgReqBatchChangeItemNum& request) {
+      ++requests;
+      if (requests == refusedRequest) return client.Refuse(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_STOP_SERVICE);
+      const auto& item = *request.vecChangeItem.at(0);
+      lateItems.emplace(player.clock.MonotonicNs() + 700'000'000, LobbyServer::Item{item.iItemID, item.iItemCount});
+      client.SendReply(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, TMsgResBatchChangeItemNum());
+    });
+    server.OnPoll([this] {
+      while (!lateItems.empty() && lateItems.begin()->first <= player.clock.MonotonicNs())
+        server.ChangeItems(account, {lateItems.extract(lateItems.begin()).mapped()});
+    });
+  }
+  int requests = 0;                                     // for rewards
+  int refusedRequest = 0;                               // the server refuses the one with this number. 0: none
+  std::multimap<int64_t, LobbyServer::Item> lateItems;  // by the time when they come, ns
+};
+
+}  // namespace
+
+// The player gets bread while the loaves of the first reward are still to come. If the client requested the second
+// reward then, it would take the late loaves for this one, whose first request fails.
+TEST_F(LateItems, AreNotMistakenForTheNextRewardWhenThePlayerGetsTheSameMeanwhile) {
+  constexpr int twoBreads = 301;  // an offer of the shop
+  Shop_Module& shop = Shop_Module::GetModule();
+  const struct {
+    const char* description;
+    std::function<void()> press;
+    int bread;
+  } cases[] = {{"he picks it up", [] { BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread}); }, 1},
+               {"he buys it", [&] { shop.SendBuySaleItemReq(*shop.Find(twoBreads)); }, 2}};
+  server.ChangeItems(account, {{beans, 100}});
+  for (const auto& [description, press, bread] : cases) {
+    SCOPED_TRACE(description);
+    const int breadBefore = account.OwnedCount(items::bread);
+    requests = 0;
+    refusedRequest = 2;
+    TakeRunReward(items::bread, 3);
+    TakeRunReward(items::bread, 5);
+    press();
+    RunSeconds(2 * reconnectedAndRepeated);
+    EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 3 + 5 + bread);
+  }
+}
+
+// The player presses a button three times, while the items of a reward are still to come. More rewards wait.
+TEST_F(LateItems, DoNotLetAButtonWaitForAllRewards) {
+  bool isMailRead = false;
+  server.On(E_MSG_ID_READ_MAIL, [&](LobbyClient& client, const TMsgReqReadMail&) {
+    isMailRead = true;
+    client.SendReply(E_MSG_ID_READ_MAIL, TMsgResReadMail());
+  });
+  for (int reward = 0; reward < 10; ++reward) TakeRunReward(items::bread, 1);
+  for (int press = 0; press < 3; ++press) {
+    const int requestsBefore = requests;
+    EXPECT_TRUE(RunUntil([&] { return requests > requestsBefore; }));
+    constexpr int anyMail = 1;
+    isMailRead = false;
+    Mail_Module::GetModule().SendReadMailReq(anyMail, E_MAIL_TYPE_SYS_MAIL);
+    EXPECT_TRUE(RunUntil([&] { return isMailRead; }));
+    EXPECT_LE(requests, requestsBefore + 2);  // this reward, and perhaps the next one
+  }
+}
+
 // --- tickets: each ad also brings 2 of them
 
 TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
