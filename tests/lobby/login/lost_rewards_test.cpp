@@ -211,6 +211,36 @@ TEST_F(LostRewards, ARefusedRewardIsNotLostIfThePlayerGetsTheSameItemMeanwhile) 
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
 }
 
+// The server is too busy for the bag's list. So two things wait: an axe that the player has picked up, and then a
+// reward. The bag has one free slot. If the reward took it, the axe would lie on the ground again. But a reward also
+// comes into a full bag.
+TEST_F(LostRewards, AFoundItemComesIntoTheBagBeforeALaterReward) {
+  BackPack_Module& bag = BackPack_Module::GetModule();
+  account.bag.clear();
+  const int lastSlot = BackPack_Module::Capacity().value() - 1;
+  for (int slot = 0; slot < lastSlot; ++slot) {
+    const auto pickaxe = account.bag[slot] = Make<TBagSlot>();
+    pickaxe->usIndex = slot;
+    pickaxe->iItemID = items::pickaxe;
+    pickaxe->iItemCount = 1;
+    pickaxe->lUniqID = slot + 1;
+  }
+  bag.Refresh();
+  RunSeconds(1);
+  server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient& client, const TMsgReqBagList&) {
+    client.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_LOGIN_OVERLOAD);
+  });
+  bag.Refresh();
+  RunSeconds(1);
+  bag.PickUp({.Numebr = 1, .IiD = items::axe});
+  TakeRunReward(items::bread, 1);
+  RunSeconds(1);
+  RegisterBag(server);  // the server sends the list again
+  RunSeconds(60);       // until the client requests it
+  EXPECT_EQ(account.OwnedCount(items::axe), 1);
+  EXPECT_EQ(account.OwnedCount(items::bread), 1);
+}
+
 // The player's axe breaks, but the server doesn't get to know it. So its next list brings the axe back, which must not
 // be mistaken for the axe of the lost reward.
 TEST_F(LostRewards, ABrokenToolThatComesBackIsNotMistakenForTheLostReward) {
