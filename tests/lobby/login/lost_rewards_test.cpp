@@ -142,18 +142,28 @@ TEST_F(LostRewards, AnItemThatIsFoundLaterIsNotMistakenForALostReward) {
   }
 }
 
-// The server has credited the reward, but its reply is lost. Only the bag's list shows this.
-TEST_F(LostRewards, ARewardIsNotCreditedTwiceIfABusyServerRefusesTheBagsList) {
-  const int breadBefore = account.OwnedCount(items::bread);
-  LoseReplyTo([&] {
-    TakeRunReward(items::bread, 1);
-    server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_LOGIN_OVERLOAD);
-  });
-  RunSeconds(timedOutAndRepeated);
-  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
-  TakeRunReward(items::bread, 1);
-  RunSeconds(1);
-  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 2);
+// The server has credited the reward, but its reply is lost. Only the list of the bag or of the warehouse shows this.
+TEST_F(LostRewards, ARewardIsNotCreditedTwiceIfABusyServerRefusesItsList) {
+  const struct {
+    int item;
+    EN_NotifyType place;
+    E_MSG_ID list;
+  } cases[] = {{items::bread, NotifyType_Item, E_MSG_ID_GET_BAG_LIST},
+               {items::timber, NotifyType_Store, E_MSG_ID_STORE_QUERY}};
+  for (const auto& reward : cases) {
+    SCOPED_TRACE(NameOf(reward.list));
+    const auto countOwned = [&] { return account.OwnedCount(reward.item, reward.place); };
+    const int ownedBefore = countOwned();
+    LoseReplyTo([&] {
+      TakeRunReward(reward.item, 1);
+      server.RefuseNext(reward.list, E_SVR_RET_LOGIN_OVERLOAD);
+    });
+    RunSeconds(timedOutAndRepeated);
+    EXPECT_EQ(countOwned(), ownedBefore + 1);
+    TakeRunReward(reward.item, 1);
+    RunSeconds(1);
+    EXPECT_EQ(countOwned(), ownedBefore + 2);
+  }
 }
 
 // The bag was full for the first reward, so that one waits for the next login. The second one is requested while the
