@@ -753,6 +753,20 @@ TEST_F(BagPlay, DelaysRequestsForASlotWhileItemsMove) {
   EXPECT_EQ(ItemsOnTheGround().back()->ItemId, seeds);
 }
 
+TEST_F(BagPlay, DiscardsTheAxeThatWasMovedAndNotTheOneInItsPlace) {
+  PutAxeInSlot(6, {.wear = 40, .uid = 9});
+  PutAxeInSlot(7, {.wear = 70, .uid = 10});
+  EnterBattle();
+  const PropData movedAxe = *bag.GetModuleData().At(6);
+  bag.Move(movedAxe, 7);  // they change places
+  bag.Discard(movedAxe);
+  RunFrames(30);
+  ASSERT_EQ(account.bag.size(), 1u);
+  EXPECT_EQ(account.bag.begin()->second->lUniqID, 10);
+  ASSERT_EQ(ItemsOnTheGround().size(), 1u);
+  EXPECT_EQ(ItemsOnTheGround().back()->UID, 9);
+}
+
 TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
   PutAxeInSlot(6, {.wear = 60, .uid = 9});
   EnterBattle();
