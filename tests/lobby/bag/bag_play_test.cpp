@@ -415,12 +415,13 @@ TEST_F(BagPlay, EatsNoMoreFoodThanThereIs) {
   eat();
   EXPECT_EQ(CountAt(1), 1);
   server.ignoresRequests = true;
-  const auto countMeals = [&] { return bag.GetModuleData().requested.size() + bag.GetModuleData().queued.size(); };
   eat();
-  EXPECT_EQ(countMeals(), 1u);
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 1);  // the one in slot 6
   eat();                                                  // slot 1 still shows its last bread, which is eaten already
-  EXPECT_EQ(countMeals(), 1u);
+  server.ignoresRequests = false;
+  Reconnect();  // now the server gets to know all meals
+  RunFrames();
+  EXPECT_EQ(account.OwnedCount(bread), 1);
 }
 
 TEST_F(BagPlay, EatsAtOnceWhileTheSlotsAreNotKnown) {
