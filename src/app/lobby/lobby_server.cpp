@@ -175,24 +175,27 @@ static int NewBoxCount(const LobbyAccount& account, int item, int count) {
   return (std::max(count, 0) + maxStack - 1) / maxStack;
 }
 
+enum class ItemKind { Balance, Weapon, Ware, BagItem };  // a ware lies in the warehouse
+
+static ItemKind KindOf(const LobbyAccount& account, int item) {
+  if (account.HasBalance(item)) return ItemKind::Balance;
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
+  if (row && row->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT) return ItemKind::Weapon;
+  return BackPack_Module::IsWarehouseItem(item) ? ItemKind::Ware : ItemKind::BagItem;
+}
+
 int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, bool hasWatchedAd) {
-  const auto isWeapon = [](int item) {
-    const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item);
-    return row && row->iItemType == E_SERVER_ITEM_TYPE_EQUIPMENT;
-  };
   std::map<int, int> sums;
   for (const Item& item : items) sums[item.id] += item.count;
 
   // Does the account have the price, and room for the rest?
   int storeSpace = 0, bagSlots = 0;  // needed
   for (const auto& [id, count] : sums) {
-    const bool isWare = BackPack_Module::IsWarehouseItem(id);
-    if (account.OwnedCount(id, isWare ? NotifyType_Store : NotifyType_Item) + count < 0)
-      return MissingItemError(account, id);
-    if (isWare)
-      storeSpace += count;
-    else if (!account.HasBalance(id) && !isWeapon(id))
-      bagSlots += NewBoxCount(account, id, count);
+    const ItemKind kind = KindOf(account, id);
+    const EN_NotifyType place = kind == ItemKind::Ware ? NotifyType_Store : NotifyType_Item;
+    if (account.OwnedCount(id, place) + count < 0) return MissingItemError(account, id);
+    if (kind == ItemKind::Ware) storeSpace += count;
+    if (kind == ItemKind::BagItem) bagSlots += NewBoxCount(account, id, count);
   }
   if (!hasWatchedAd && storeSpace > std::max(account.FreeStoreSpace(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
   if (!hasWatchedAd && bagSlots > std::max(account.FreeBagSlots(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
@@ -200,14 +203,12 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
   Changes changes(account);
   for (const auto& [id, count] : items) {
     if (count == 0) continue;
-    if (account.HasBalance(id))
-      changes.ChangeBalance(id, count);
-    else if (isWeapon(id))
-      changes.AddWeapon(id);
-    else if (BackPack_Module::IsWarehouseItem(id))
-      changes.ChangeStore(id, count);
-    else
-      changes.ChangeBag(id, count);
+    switch (KindOf(account, id)) {
+      case ItemKind::Balance: changes.ChangeBalance(id, count); break;
+      case ItemKind::Weapon: changes.AddWeapon(id); break;
+      case ItemKind::Ware: changes.ChangeStore(id, count); break;
+      case ItemKind::BagItem: changes.ChangeBag(id, count); break;
+    }
   }
   changes.Notify(*this);
   return 0;
