@@ -105,26 +105,23 @@ void WareHouse_Module::OnExtracted(const TMsgReqStoreExtract&, const Ref<TMsgRsp
   if (reply) CUIFrame::SendNotification(N::Mode_WareHouse::WareHouse_StoreExtract);
 }
 
-// The notification has the new count of each item that has changed. 0: none is left.
+static void SetItemCount(Records<TItemParam>& items, int id, int count) {
+  auto item = std::ranges::find(items, id, [](const auto& one) { return one->iItemID; });
+  if (item == items.end()) {
+    item = items.insert(items.end(), Make<TItemParam>());
+    (*item)->iItemID = id;
+  }
+  (*item)->uItemCount = count;
+  if (count < 1) items.erase(item);
+}
+
+// The notification has the new count of each item that has changed.
 void WareHouse_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
-  if (const auto& query = GetModuleData().msgRspStoreQuery) {
-    auto& items = query->stItemList->vItemList;
+  if (const auto& list = GetModuleData().msgRspStoreQuery) {
     for (const auto& type : notification->astChangeTypeList) {
       if (type->usType != NotifyType_Store) continue;
-      for (const auto& change : type->astChangeItemlist) {
-        const auto found = std::ranges::find(items, change->iID, [](const auto& item) { return item->iItemID; });
-        const bool isListed = found != items.end(), isGone = change->iCurCnt < 1;
-        if (isListed && isGone) {
-          items.erase(found);
-        } else if (isListed) {
-          (*found)->uItemCount = change->iCurCnt;
-        } else if (!isGone) {
-          const auto item = Make<TItemParam>();
-          item->iItemID = change->iID;
-          item->uItemCount = change->iCurCnt;
-          items.push_back(item);
-        }
-      }
+      for (const auto& change : type->astChangeItemlist)
+        SetItemCount(list->stItemList->vItemList, change->iID, change->iCurCnt);
     }
     ResetCapacity();
   }
