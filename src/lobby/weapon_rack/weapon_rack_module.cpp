@@ -246,7 +246,7 @@ void WeaponPlatform_Module::Add2Platform(int slot, int item) {
 void WeaponPlatform_Module::SendWeaponPlatPickReq(int slot) {
   if (!HasServerWeapons()) {
     FloatTipsManager::Show("正在准备，请稍候");  // "preparing, please wait"
-    return UpdateWeaponPlatform();               // the player can press again
+    return UpdateWeaponPlatform();               // the button comes back with the hero's next step
   }
   const auto request = Make<TMsgReqQueryWeaponPlatPick>();
   request->iID = slot;
