@@ -146,7 +146,8 @@ class RandomPlay {
     for (const E_MSG_ID list : {E_MSG_ID_STORE_QUERY, E_MSG_ID_GET_ALL_ROLE, E_MSG_ID_GET_WORKSHOP_INFO,
                                 E_MSG_ID_QUERY_SALE_ITEM_LIST, E_MSG_ID_GET_BAG_LIST})
       EXPECT_TRUE(ProtoController::IsPending(list)) << int(list);
-    player.RunSeconds(5);
+    // If the server forgets one of these requests, it ends after 75 s, and the list is requested again.
+    for (int i = 0; i < 40 && ProtoController::HasPendingRequests(); ++i) player.RunSeconds(5);
     EXPECT_EQ(stateBefore, DescribeClientState());
     for (const auto& [coin, balance] : account->balances)
       EXPECT_EQ(int(Player_Module::GetModule().GetCoinNumById(coin)), balance) << coin;
