@@ -266,6 +266,9 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
   if (!isInZone) ZoneId = hasLastZone ? rsp->iLastZone : rsp->iNewestZone;
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
   mFirstRequestZone = false;
+  // This ends WaitForOwnZone(). If the server has forgotten a request of the login window, the list that was requested
+  // after the login comes as the reply to that one. A list without his last zone may be from before the login.
+  if (hasLastZone && IsWaitingForZone()) EnterOwnZone();
 }
 
 void Login_Module::OnLateZoneList(const Ref<TMsgResQueryZoneList>& rsp) { ParseZoneListRsp({}, rsp); }

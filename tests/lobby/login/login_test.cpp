@@ -583,6 +583,21 @@ TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneOnANewDeviceThoughTheListIsSlow) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
+// The server forgets the first request of the login window. So the list that tells the player's zone counts as the
+// reply to the window's next request, and none is left for the last one.
+TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneSoonThoughARequestWasForgotten) {
+  for (const bool isNewDevice : {false, true}) {
+    SCOPED_TRACE(isNewDevice);
+    server.IgnoreNext(E_MSG_ID_QUERY_ZONE_LIST);
+    LogOut();
+    if (isNewDevice) LoginAccounts::GetModule().DeleteAccount("player_1");
+    RunSeconds(6);  // the login window repeats its request after 5 s
+    LogIn("player_1", 2);
+    EXPECT_TRUE(Login_Control::IsLogined);
+    EXPECT_EQ(Login_Module::ZoneId, 1);
+  }
+}
+
 // A guess isn't stored. But a list that comes too late for this login tells the zone for the next one.
 TEST_F(TwoZones, LeadIntoTheNewestZoneUntilTheServerHasToldThePlayersOwnOne) {
   LogOut();
