@@ -108,11 +108,13 @@ void ProtoController::Send(const Ref<TrackedRequest>& request) {
 // Sends the queued requests in their order, up to the first one that has to wait.
 //
 // A part of the server may be silent, while the others reply. An exclusive turn also waits for the pending lists of
-// this part, since they show whether it has done an earlier request. Otherwise a reward could be credited twice.
+// this part, since they show whether it has done an earlier request. Otherwise a reward could be credited twice. But it
+// doesn't wait for what SurvivesLoss(): after a fight, the server may forget one of many reports.
 void ProtoController::SendQueued() {
   while (!queued.empty() && CanSendRequests() && !IsExclusiveRequestPending()) {
     const Ref first = queued.front();
-    if (first->turnsSender == Sender::ExclusiveTurn && !pending.empty()) return;
+    const bool canBeExclusive = std::ranges::all_of(pending, &TrackedRequest::SurvivesLoss);
+    if (first->turnsSender == Sender::ExclusiveTurn && !canBeExclusive) return;
     queued.erase(queued.begin());
     // Only one turn in each frame, since it may queue itself again to wait for something.
     if (first->turn) return CallAs(first->turnsSender, "turn", first->turn);
@@ -216,8 +218,9 @@ void ProtoController::RefreshOwners(double seconds) {
 }
 
 // True for what the player has done and can't do again: kills, tasks, the end of a run, and an ad for the merchant's
-// new goods. (Without an ad, they may have a price.) There is a limit, because the request itself may be what makes the
-// server close the connection.
+// new goods. (Without an ad, they may have a price.) Don't add requests that bring the player items: an exclusive turn
+// doesn't wait for these here, so a reward could get lost. There is a limit, because the request itself may be what
+// makes the server close the connection.
 bool ProtoController::TrackedRequest::SurvivesLoss() const {
   using enum E_MSG_ID;
   constexpr E_MSG_ID deeds[] = {E_MSG_ID_REPORT_ACHI, E_MSG_ID_REPORT_TASK_PROGRESS, E_MSG_ID_SINGLE_PLAY_FINISH};

@@ -89,10 +89,10 @@ class ProtoController : public MessageRouter<ProtoController> {
   static bool IsReplyExpected(bool (*isMatch)(E_MSG_ID id, const TarsStruct& request));
   // Sends a record that gets no reply. Unlike sendMsg, this may wait in the queue.
   static void SendReport(E_MSG_ID id, Ref<TarsStruct> record);
-  // Calls `turn` as soon as no request is pending, and all received messages have been handled. What the player
-  // requests until then is queued behind it, for minutes if a part of the server is silent. His requests are also
-  // queued while those that `turn` sends are pending. So the caller can tell what these have changed. `turn` is not
-  // called if the connection ends before.
+  // Calls `turn` as soon as no request is pending, and all received messages have been handled. (Reports of kills and
+  // the like may be pending: see SurvivesLoss().) What the player requests until then is queued behind it, for minutes
+  // if a part of the server is silent. His requests are also queued while those that `turn` sends are pending. So the
+  // caller can tell what these have changed. `turn` is not called if the connection ends before.
   static void RunExclusively(std::function<void()> turn) {
     QueueTurn(queued.end(), Sender::ExclusiveTurn, std::move(turn));
   }

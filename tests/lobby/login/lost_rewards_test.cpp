@@ -8,6 +8,7 @@
 #include "app/lobby/ranch.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "lobby/achievement/achievement_module.h"
 #include "lobby/ad_offers/ad_pop_moudle.h"
 #include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
@@ -288,6 +289,17 @@ TEST_F(LostRewards, OtherRequestsWaitForOnlyOneRewardWithoutAReply) {
   server.DisconnectAll();
   RunSeconds(3);
   EXPECT_TRUE(readMail());
+}
+
+// The server forgets the first report. Its reply to the second one counts for the first, so the client waits up to 75 s
+// for another one.
+TEST_F(LostRewards, ARewardDoesNotWaitForAForgottenReportOfAKill) {
+  const int beansBefore = account.OwnedCount(beans);
+  server.IgnoreNext(E_MSG_ID_REPORT_ACHI);
+  for (int kill = 0; kill < 2; ++kill) Achievement_Module::SendAchiValuereq(EN_ACHI_TYPE_KILL_NUM, 1);
+  TakeRunReward(beans, 5);
+  RunSeconds(2);
+  EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
 // The server has credited the reward, and only its reply is missing. After the next login, the bag's list is missing,
