@@ -164,7 +164,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
 void ProtoController::OnEntered(int connection) {
   enteredConnection = connection;
   // The callback of the entry requests all lists. One that never comes must not delay the others for minutes.
-  ownersToRefresh.clear(), ownersToRetry.clear(), retryPause = 0;
+  ownersToRefresh.clear(), retries.clear();
   const auto kept = std::exchange(keptRequests, {});  // from before his last log-out
   if (Session::Uin == keptForPlayer) queued.insert(queued.begin(), kept.begin(), kept.end());
 }
@@ -195,25 +195,28 @@ static void AddOnce(std::vector<Handler<>>& owners, const Handler<>& refresh) {
 }
 
 // Plans a call of the owner's Refresh() after a request without a good reply. If the request was part of a refresh
-// itself, there is a pause before the next one. All owners share this pause, and it grows: otherwise, a server that
-// 100,000 players come back to could be busy with refusals for ever.
+// itself, there is a pause before the next one. It grows with each round in which a list of this owner fails:
+// otherwise, a server that 100,000 players come back to could be busy with refusals for ever.
 void ProtoController::PlanRefresh(const TrackedRequest& failed) {
   const bool isLost = failed.connectionNumber < CurrentConnection();  // the next entry refreshes everything
   if (!failed.refresh || isLost) return;
   if (!failed.IsPartOfRefresh()) return AddOnce(ownersToRefresh, *failed.refresh);
-  if (ownersToRetry.empty()) secondsToRetry = retryPause = std::clamp(retryPause * 1.25, 15.0, longestPause);
-  AddOnce(ownersToRetry, *failed.refresh);
+  auto retry = std::ranges::find(retries, *failed.refresh, &Retry::refresh);
+  if (retry == retries.end()) retry = retries.insert(retry, {*failed.refresh});
+  const bool hasPauseBegun = retry->secondsLeft > 0;  // with another list of this owner
+  if (!hasPauseBegun) retry->secondsLeft = retry->pause = std::clamp(retry->pause * 1.25, 15.0, longestPause);
 }
 
 void ProtoController::RefreshOwners(double seconds) {
   if (!CanSendRequests() || IsExclusiveRequestPending()) return;
   for (const auto& refresh : std::exchange(ownersToRefresh, {})) CallAs(Sender::Refresh, "refresh", refresh);
-  secondsToRetry -= seconds;
-  // All owners wait until no list is pending, and then follow in the next frame. Otherwise, some list of a silent part
-  // of the server would always be pending, and no exclusive turn would come.
-  const bool isListPending = std::ranges::any_of(pending, &TrackedRequest::IsPartOfRefresh);
-  if (secondsToRetry <= 0 && !isListPending) {
-    for (const auto& refresh : std::exchange(ownersToRetry, {})) AddOnce(ownersToRefresh, refresh);
+  // The pauses only pass while no list is pending, and Refresh() follows in the next frame. Otherwise, some list of a
+  // silent part of the server would always be pending, and no exclusive turn would come.
+  if (std::ranges::any_of(pending, &TrackedRequest::IsPartOfRefresh)) return;
+  std::erase_if(retries, [](const Retry& retry) { return retry.secondsLeft <= 0; });  // all their lists have come
+  for (Retry& retry : retries) {
+    retry.secondsLeft -= seconds;
+    if (retry.secondsLeft <= 0) AddOnce(ownersToRefresh, retry.refresh);
   }
 }
 
@@ -250,7 +253,7 @@ void ProtoController::EndLostRequests(int connection) {
 
 void ProtoController::EndSession() {
   auto kept = ExtractIf(queued, [](const auto& request) { return request->SurvivesLoss(); });
-  pending.clear(), queued.clear(), ownersToRefresh.clear(), ownersToRetry.clear();
+  pending.clear(), queued.clear(), ownersToRefresh.clear(), retries.clear();
   if (kept.empty()) return;  // keeps those of the last log-out: the login window also ends sessions
   keptRequests = std::move(kept);
   keptForPlayer = Session::Uin;
@@ -259,7 +262,6 @@ void ProtoController::EndSession() {
 void ProtoController::ClearRequests() {
   EndSession();
   keptRequests.clear();
-  retryPause = 0;
 }
 
 void ProtoController::Update(double seconds, double silentSeconds) {

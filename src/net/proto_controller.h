@@ -146,6 +146,13 @@ class ProtoController : public MessageRouter<ProtoController> {
     // For an entry into the game: how often it was sent again. For others: on how many lost connections it was pending.
     int repetitions = 0;
   };
+  // An owner with a list that has failed. Its Refresh() is called again after a pause. The pauses grow until all of the
+  // owner's lists have come.
+  struct Retry {
+    ::Handler<> refresh;
+    double pause = 0;        // s, the last one
+    double secondsLeft = 0;  // of this pause; 0 or less: Refresh() has been called, or is next
+  };
   template <class Request, class Owner, class Reply, class... Context>  // Context: nothing, or the type of one value
   static void Track(E_MSG_ID id, const Ref<Request>& request, Owner* owner, OnRefusal onRefusal,
                     const ::Handler<const Request&, const Ref<Reply>&, Context...>& onReply,
@@ -194,9 +201,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   static inline std::vector<Ref<TrackedRequest>> queued;   // wait to be sent
   static inline int enteredConnection = -1;                // on which the player has entered the game; -1: none
   static inline std::vector<::Handler<>> ownersToRefresh;  // as soon as possible
-  static inline std::vector<::Handler<>> ownersToRetry;    // later, since one of their lists hasn't come
-  static inline double secondsToRetry = 0;                 // until then
-  static inline double retryPause = 0;                     // s, the last pause before that; 0: none since the entry
+  static inline std::vector<Retry> retries;                // later, since a list hasn't come
   // The queued requests of the player who has logged out, if SurvivesLoss(). Another player's entry drops them.
   static inline std::vector<Ref<TrackedRequest>> keptRequests;
   static inline int64_t keptForPlayer = 0;  // his Session::Uin

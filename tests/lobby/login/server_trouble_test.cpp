@@ -220,6 +220,27 @@ TEST_F(RefusedLists, ComeSoonAfterALostConnectionThoughAnotherOneNeverComes) {
   EXPECT_FALSE(heroes.empty());
 }
 
+// A busy server refuses what the player does with a hero, and then the list of his heroes.
+TEST_F(RefusedLists, ComeAfter15SecondsThoughAnotherOneNeverComes) {
+  server.On(E_MSG_ID_QUERY_MUSEUM, [](LobbyClient& client, const TMsgReqQueryMuseum&) {
+    client.Refuse(E_MSG_ID_QUERY_MUSEUM, E_SVR_RET_TOO_OFTEN);
+  });
+  LogIn();
+  RunSeconds(1800);  // by now, the client requests the museum every 3 minutes
+  RoleEditing_Module& module = RoleEditing_Module::GetModule();
+  for (int times = 1; times <= 4; ++times) {
+    module.GetModuleData().rolesInfo.clear();
+    for (const E_MSG_ID id : {E_MSG_ID_UPGRADE_ROLE, E_MSG_ID_GET_ALL_ROLE})
+      server.RefuseNext(id, E_SVR_RET_LOGIN_OVERLOAD);
+    constexpr int anyHero = 1, stars = 1;
+    module.SendUpgradeRoleReq(anyHero, stars);
+    RunSeconds(10);
+    EXPECT_TRUE(heroes.empty());
+    RunSeconds(10);
+    EXPECT_FALSE(heroes.empty()) << times;
+  }
+}
+
 // What the player presses may wait behind a reward, and the reward waits until no list is pending. One service never
 // replies here, and another one refuses, so their lists fail at different times.
 TEST_F(RefusedLists, LeaveTimeForAnExclusiveTurn) {
