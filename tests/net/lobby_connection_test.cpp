@@ -635,6 +635,7 @@ TEST_F(LobbyRequests, AreSentAtOnceIfTheyAreMadeInTurn) {
   owner->DeleteMail(4);
   ASSERT_TRUE(RunUntil([&] { return sentMails.size() == 4; }));
   EXPECT_THAT(sentMails, ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(owner->received, ElementsAre());
 }
 
 // Reports get no reply, so they must not count as pending.

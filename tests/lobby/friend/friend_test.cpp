@@ -193,6 +193,18 @@ TEST_F(FriendPagesTest, AreAllKnownAfterTheConnectionBrokeTwiceBeforeTheSecondPa
   EXPECT_EQ(friends.size(), count);
 }
 
+// After each entry, the client requests all lists. Exclusive turns, such as those of rewards, wait for the first page
+// of friends. If they also waited for all others, a player with many friends would wait long for his reward.
+TEST_F(FriendPagesTest, LetAnExclusiveTurnComeBeforeTheSecondOne) {
+  server.DisconnectAll();
+  ASSERT_TRUE(RunUntil([] { return ProtoController::IsPending(E_MSG_ID_ENTER_GAME); }));
+  int pagesAtTurn = 0;
+  ProtoController::RunExclusively([&] { pagesAtTurn = module.GetModuleData().pageCount; });
+  RunSeconds(10);
+  EXPECT_EQ(pagesAtTurn, 1);
+  EXPECT_EQ(friends.size(), count);
+}
+
 // Without a limit, the client would lose each connection, and the player couldn't play.
 TEST_F(FriendPagesTest, AreGivenUpWhenTheServerClosesEachConnectionAtALaterPage) {
   int laterPages = 0;  // requests

@@ -320,6 +320,7 @@ TEST_F(WareHouseAfterLogin, RequestsARefusedListWhenAWindowOpens) {
     open();
     RunFrames();
     EXPECT_THAT(hand.ReadScreen(), Contains(expectedItem));
+    App_Panel::Instance().CloseWindow(PanelType::WindowID_WareHouse);
   }
 }
 
