@@ -178,8 +178,8 @@ void ProtoController::End(const Ref<TrackedRequest>& request, Ref<TarsStruct> re
   const bool isHandledByOwner = request->onRefusal == OnRefusal::CallbackHandlesError;
   const bool isRetried = isPartOfRefresh && IsServerBusy(errorCode);  // then no owner gets the error code
   if (errorCode != 0 && (!isHandledByOwner || isRetried)) {
-    // The player sees no error about lists, since he hasn't pressed anything. Nor about what was sent again: the server
-    // may refuse it because it has done it already.
+    // The player sees no error about a refresh, since he hasn't pressed anything. (He does if a window or a scene
+    // requests the list.) Nor about what was sent again: the server may refuse it because it has done it already.
     if (!isPartOfRefresh && request->repetitions == 0) ProtoErrorTip::ShowTips(errorCode);
     reply = nullptr;
   }

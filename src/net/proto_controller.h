@@ -30,7 +30,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // - the server refuses; see OnRefusal for the other way
   // - the reply can't be decoded, or none comes for 75 s (for logins and registrations: 120 s)
   // - the connection is lost.
-  // After a log-out, `onReply` isn't called any more.
+  // After a log-out, `onReply` isn't called any more, except for kills and the like that were still queued: see
+  // EndSession().
   //
   // A request may have to wait in a queue before it is sent: until the player has entered the game on this connection,
   // behind a callback of RunInTurn() or RunExclusively(), and until the requests of the latter have ended. The 75 s
@@ -121,9 +122,11 @@ class ProtoController : public MessageRouter<ProtoController> {
 
  private:
   enum class Sender {
-    Player,         // or a feature by itself
-    Refresh,        // an owner's Refresh(), or the callback of an entry into the game: they request lists
-    ListCallback,   // the callback of such a list, or of a request that was made there
+    Player,   // or a feature by itself
+    Refresh,  // an owner's Refresh(), or the callback of an entry into the game: they request lists
+    // The callback of such a list, or of a request that was made there. These requests wait in the queue, like the
+    // player's: a reward must not wait for all pages of a list.
+    ListCallback,
     ExclusiveTurn,  // a callback of RunExclusively()
     Turn,           // a callback of RunInTurn()
   };
