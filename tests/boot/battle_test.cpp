@@ -198,7 +198,7 @@ TEST_P(PausedBattle, ShowsOnlyTheGoldOfTheOwnHero) {
 TEST_P(PausedBattle, PutsOnlyItemsForTheBagIntoTheBagAtOnce) {
   constexpr int warehouseItem = 5, bagItem = 6, unknownItem = 7;
   LoadConfig("[Item]\niID iWarehouseSort\n5 1\n6 0\n");
-  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().queued;  // there is no server to take them
+  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().changes;  // there is no server to take them
   const auto pickUp = [&](int id) {
     TellScreen(LMEvent_PropPick{.propData = {.Numebr = 1, .IiD = id}});
     return Recorder::Take();
@@ -340,7 +340,7 @@ TEST_F(Battle, GivesTheChosenItemsToThePlayerInATeam) {
   TellLogic(MLEvent_RewardItem{.dropStr = {"2;30101;2;10000", "2;30202;3;10000"}});  // 2 loaves, 3 pieces of timber
   RunFrames(10);                                                                     // more than two logic frames
   LevelRun::SetTeamBattle(false);
-  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().queued;  // there is no server to take them
+  const auto& changesOfBag = BackPack_Module::GetModule().GetModuleData().changes;  // there is no server to take them
   ASSERT_THAT(changesOfBag, testing::SizeIs(1));
   EXPECT_EQ(changesOfBag[0]->item.IiD, bread);
   EXPECT_EQ(changesOfBag[0]->item.Numebr, 2);
@@ -360,7 +360,7 @@ TEST_F(Battle, HealsTheHeroWithAChosenAppleInATeam) {
   TellLogic(MLEvent_RewardItem{.dropStr = {"2;30102;1;10000"}});
   RunFrames(10);  // more than two logic frames
   LevelRun::SetTeamBattle(false);
-  EXPECT_THAT(BackPack_Module::GetModule().GetModuleData().queued, IsEmpty());
+  EXPECT_THAT(BackPack_Module::GetModule().GetModuleData().changes, IsEmpty());
   std::vector<int> heals;  // that travel with the hero's input
   for (const auto& event : sent.all) {
     const auto* const input = dynamic_cast<const TFrameOnePlayerInput*>(event.tarsMsg.Get());

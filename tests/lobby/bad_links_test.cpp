@@ -75,7 +75,7 @@ class RandomPlay {
     // each lost request ends after 75 s.
     const auto isBusy = [&] {
       const auto& data = bag.GetModuleData();
-      return ProtoController::HasPendingRequests() || !data.requested.empty() || !data.queued.empty();
+      return ProtoController::HasPendingRequests() || !data.changes.empty();
     };
     for (int i = 0; i < 9 || (i < 60 && isBusy()); ++i) RunAndConfirm(10);
     // As after the next login. A reward whose request and its repetition were lost is requested again only then.

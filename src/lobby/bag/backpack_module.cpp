@@ -4,12 +4,7 @@
 #include <climits>
 #include <map>
 
-#include "battle/entity/player.h"
-#include "battle/level/drop_chances.h"
 #include "battle/world/battle_context.h"
-#include "battle/world/battle_data.h"
-#include "battle/world/solo_world.h"
-#include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -21,14 +16,9 @@
 #include "lobby/weapon_rack/held_weapons.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
-#include "platform/extract_if.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
-#include "shell/app/game_boot.h"
-#include "shell/do.h"
-#include "shell/events/battle.h"
-#include "shell/post.h"
 #include "ui/framework/ui_frame.h"
 #include "ui/texts/float_tips.h"
 
@@ -62,19 +52,32 @@ bool IsValid(const PropData& stack, const char* messageKind) {
   return false;
 }
 
-// Replaces the content of a slot. False: the new one isn't valid, so the slot is empty now.
+// Puts a stack that the server has sent into its slot. If it isn't valid, the slot is empty afterwards.
 // old name: OnSwapBagItem
-bool ReplaceSlot(std::vector<PropData>& stacks, PropData newStack, const char* messageKind) {
-  const bool isValid = IsValid(newStack, messageKind);
-  if (!isValid) newStack.Numebr = 0;
+void PutIntoSlot(std::vector<PropData>& stacks, PropData newStack, const char* messageKind) {
+  if (!IsValid(newStack, messageKind)) newStack.Numebr = 0;
   const auto oldStack = std::ranges::find(stacks, newStack.Locaposint, &PropData::Locaposint);
   if (oldStack == stacks.end())
     stacks.push_back(newStack);
+  else if (IsSameItem(*oldStack, newStack))
+    oldStack->Numebr = newStack.Numebr;  // keeps its wear: the server's may be older
   else
     *oldStack = newStack;
   std::erase_if(stacks, [](const PropData& stack) { return stack.Numebr < 1; });
-  return isValid;
 }
+
+std::vector<PropData> ReadList(const std::vector<Ref<TBagSlot>>& slots) {
+  std::vector<PropData> stacks;
+  for (const auto& slot : slots) PutIntoSlot(stacks, ToStack(*slot), "list");
+  return stacks;
+}
+
+// True while the server moves items. Until the reply, the client doesn't know their slots.
+bool IsMovePending() {
+  return ProtoController::IsPending(E_MSG_ID_BAG_SWAP) || ProtoController::IsPending(E_MSG_ID_BAG_TIDY);
+}
+// True while a reply about the queue is to come. Only this module sends these three requests.
+bool IsReplyPending() { return IsMovePending() || ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM); }
 
 }  // namespace
 
@@ -97,10 +100,6 @@ const PropData* BackPack_Module::ModuleData::Find(const PropData& item) const {
   return largest;
 }
 
-bool BackPack_Module::ModuleData::IsAnyRequest(Change::State state) const {
-  return std::ranges::find(requested, state, &Change::state) != requested.end();
-}
-
 int BackPack_Module::ModuleData::CountItems(const PropData& item) const {
   int count = 0;
   for (const PropData& stack : _Item) {
@@ -109,20 +108,18 @@ int BackPack_Module::ModuleData::CountItems(const PropData& item) const {
   return count;
 }
 
-int BackPack_Module::ModuleData::CountDone(const Change& change) const {
-  if (change.state == Change::Queued) return 0;
-  const int added = CountItems(change.item) - change.countBefore;
-  return std::clamp(change.IsRemoval() ? -added : added, 0, change.item.Numebr);
+int BackPack_Module::ModuleData::CountRest(const Change& change) const {
+  if (change.state == Change::Queued) return change.item.Numebr;
+  const int missing = change.countAfter - CountItems(change.item);  // below 0: so many still have to leave the bag
+  return std::clamp(change.IsRemoval() ? -missing : missing, 0, change.item.Numebr);
 }
 
 int BackPack_Module::ModuleData::AvailableCount(const PropData& stack) const {
   int count = stack.Numebr;
-  for (const auto* const changes : {&requested, &queued}) {
-    for (const auto& change : *changes) {
-      const PropData* const source = change->IsRemoval() ? Find(change->item) : nullptr;
-      const bool isFromThisStack = source && source->Locaposint == stack.Locaposint;
-      if (isFromThisStack) count -= change->item.Numebr - CountDone(*change);
-    }
+  for (const auto& change : changes) {
+    const PropData* const source = change->IsRemoval() ? Find(change->item) : nullptr;
+    const bool isFromThisStack = source && source->Locaposint == stack.Locaposint;
+    if (isFromThisStack) count -= CountRest(*change);
   }
   return std::max(count, 0);
 }
@@ -166,6 +163,53 @@ bool BackPack_Module::IsWarehouseItem(int id) {
   return row && row->iWarehouseSort != 0 && !IsTool(id);
 }
 
+// --- what the server sends
+
+void BackPack_Module::OnCreate() {
+  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
+}
+
+void BackPack_Module::SendPropAllDataReq() {
+  GetModuleData().isStale = true;
+  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList);
+}
+
+void BackPack_Module::RefreshIfStale() {
+  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
+}
+
+void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
+  GetModuleData().isStale = !reply;
+  if (!reply) return Diagnostic::Error("TBagSlot error! BackPack");  // ProtoController requests the list again
+  ReplaceBag(ReadList(reply->vBagList));                             // some servers leave out the list of an empty bag
+  if (!IsReplyPending()) EndRequested();                             // whatever the list shows
+  QueueTurn();  // before the earnings: a reward must not take the last slot from what the player has picked up
+  Earnings_Module::GetModule().OnList();
+}
+
+void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
+  auto stacks = GetModuleData()._Item;
+  for (const auto& group : notification->astChangeTypeList) {
+    if (group->usType != NotifyType_Item) continue;
+    for (const auto& slot : group->astChangeItemlist) PutIntoSlot(stacks, ToStack(*slot), "change");
+  }
+  ReplaceBag(stacks);
+}
+
+// Takes over what a message of the server has changed. The battle shows what the hero has gained. So it gets what the
+// bag has more of an item than before, in all slots together: the server may only have moved the rest.
+void BackPack_Module::ReplaceBag(std::vector<PropData> newStacks) {
+  std::map<std::pair<int, int64_t>, int> gainedCounts;  // by id and unique id
+  for (const PropData& stack : newStacks) gainedCounts[{stack.IiD, stack.UID}] += stack.Numebr;
+  for (const PropData& stack : GetModuleData()._Item) gainedCounts[{stack.IiD, stack.UID}] -= stack.Numebr;
+  GetModuleData()._Item = newStacks;
+  for (PropData& item : newStacks) {
+    item.Numebr = std::exchange(gainedCounts[{item.IiD, item.UID}], 0);  // 0 for further stacks of the same item
+    if (item.Numebr > 0) world.Add(item);
+  }
+  PublishBag();
+}
+
 void BackPack_Module::PublishBag() {
   const auto& stacks = GetModuleData()._Item;
   BattleContext::Publish([&](BattleContext& context) { context.bag = stacks; });
@@ -176,7 +220,7 @@ void BackPack_Module::PublishBag() {
 
 void BackPack_Module::ClearData() {
   Module::ClearData();
-  dropped.clear();
+  world.Clear();
   BattleContext::Publish([](BattleContext& context) { context.bag.clear(); });
 }
 
@@ -184,7 +228,7 @@ void BackPack_Module::ClearData() {
 
 void BackPack_Module::PickUp(const PropData& item) {
   if (IsBackPackFull(item.IiD, item.Numebr)) {
-    DropUncarried(item);
+    world.DropUncarried(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
   Queue(Make<Change>(Change::PickUp, item));
@@ -208,36 +252,61 @@ bool BackPack_Module::Discard(const PropData& stack) {
 }
 
 void BackPack_Module::Move(const PropData& item, int toSlot) {
-  PropData movedItem = item;
-  movedItem.Numebr = 0;  // a move changes no count
-  const auto move = Make<Change>(Change::Move, movedItem);
-  move->toSlot = toSlot;
-  Queue(move);
+  const auto move = [=, this] {
+    // Without a count: the whole stack is moved, whatever is left of it.
+    const PropData* const stack =
+        GetModuleData().Find({.Locaposint = item.Locaposint, .IiD = item.IiD, .UID = item.UID});
+    if (!stack || stack->Locaposint == toSlot) return;
+    const auto request = Make<TMsgReqSwapBagItem>();
+    request->usIndex1 = stack->Locaposint;
+    request->usIndex2 = toSlot;
+    ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped,
+                                 OnRefusal::CallbackHandlesError);
+  };
+  Queue(Make<Change>(Change::Action, move));
 }
 
 void BackPack_Module::SendPropSwapReq(int index1, int index2) {
   if (const PropData* const stack = GetModuleData().At(index1)) Move(*stack, index2);
 }
 
-void BackPack_Module::SendPropTidyReq() {
-  const auto& queued = GetModuleData().queued;
-  const bool isRepeated = !queued.empty() && queued.back()->kind == Change::Tidy;
-  if (!isRepeated) Queue(Make<Change>(Change::Tidy));
+void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply) {
+  auto stacks = GetModuleData()._Item;
+  const bool isRefused = reply && reply->iRet != 0;
+  if (isRefused) ProtoErrorTip::ShowTips(reply->iRet);
+  if (reply && !isRefused) {
+    for (const auto& slot : {reply->stSolt1, reply->stSolt2}) {
+      if (slot) PutIntoSlot(stacks, ToStack(*slot), "swap");
+    }
+  }
+  ReplaceBag(stacks);  // also after a refusal: the windows show the unchanged bag
+  OnReply(reply);
 }
 
-// While items are to be moved, and after a lost reply, the client doesn't know which slot has which item.
-void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
-  const auto hidesSlots = [](const Ref<Change>& change) {
-    return change->state == Change::Lost || change->kind == Change::Move || change->kind == Change::Tidy ||
-           change->kind == Change::Action;  // actions keep their order
+void BackPack_Module::SendPropTidyReq() {
+  const auto& changes = GetModuleData().changes;
+  const bool isRepeated = !changes.empty() && changes.back()->kind == Change::Tidy;
+  if (isRepeated) return;
+  const auto tidy = [this] {
+    ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>(), this, &BackPack_Module::OnTidied,
+                                 OnRefusal::CallbackHandlesError);
   };
+  Queue(Make<Change>(Change::Tidy, tidy));
+}
+
+void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply) {
+  if (reply && reply->iRet == 0) ReplaceBag(ReadList(reply->vBagList));
+  OnReply(reply);
+}
+
+void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
   const ModuleData& data = GetModuleData();
-  const bool areSlotsKnown =
-      std::ranges::none_of(data.requested, hidesSlots) && std::ranges::none_of(data.queued, hidesSlots);
-  if (areSlotsKnown) return action();
-  const auto change = Make<Change>(Change::Action);
-  change->action = std::move(action);
-  Queue(change);
+  const bool isActionQueued =  // a move, or an earlier call of this function
+      std::ranges::any_of(data.changes, [](const Ref<Change>& change) { return change->action != nullptr; });
+  if (isActionQueued || IsMovePending() || data.isReplyLost)
+    Queue(Make<Change>(Change::Action, std::move(action)));
+  else
+    action();
 }
 
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.
@@ -264,11 +333,10 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
 // --- the queue
 
 void BackPack_Module::Queue(const Ref<Change>& change) {
-  ModuleData& data = GetModuleData();
-  RefreshIfStale();  // otherwise, a refused list only comes after a pause
-  data.queued.push_back(change);
+  auto& changes = GetModuleData().changes;
+  changes.push_back(change);
   // If there are other changes, a turn is queued already, or follows their replies.
-  const bool isAlone = data.queued.size() == 1 && data.requested.empty();
+  const bool isAlone = changes.size() == 1;
   if (isAlone) QueueTurn();
 }
 
@@ -276,90 +344,76 @@ void BackPack_Module::QueueTurn() {
   ProtoController::RunInTurn([this] { OnTurn(); });
 }
 
-// Ends what was requested as soon as the bag shows it, and then sends the next request. While a list or a reply is to
-// come, this does nothing: it will request another turn. After a lost reply, ProtoController has called Refresh()
-// before this turn.
+// Sends the next request as soon as the bag shows the last one's result.
 void BackPack_Module::OnTurn() {
   const ModuleData& data = GetModuleData();
-  if (data.isStale || data.IsAnyRequest(Change::Pending)) return;
-  const bool isShown = std::ranges::all_of(data.requested, [&](const Ref<Change>& change) {
-    return change->state == Change::Failed || data.CountDone(*change) == change->item.Numebr;
+  // The missing list or reply queues another turn. After a lost reply, ProtoController has requested the list already.
+  if (data.isStale || IsReplyPending()) return;
+
+  const bool isShown = std::ranges::all_of(data.changes, [&](const Ref<Change>& change) {
+    const bool changesNothing = change->state == Change::Queued || change->state == Change::Failed;
+    return changesNothing || data.CountRest(*change) == 0;
   });
-  if (isShown) {
-    EndRequested();
-    return SendNext();
-  }
   // The notification about the bag may come after the reply, or get lost.
   const bool mayStillCome = Time::RealNow() < data.notificationDeadline;
-  if (mayStillCome)
-    QueueTurn();
-  else
-    SendPropAllDataReq();
-}
-
-// Sends the next request. Moves, tidying and actions go alone. Other changes go together with all queued ones of their
-// kind, which overtake the rest of the queue. Otherwise, the bag would fall behind if the server is slow.
-void BackPack_Module::SendNext() {
-  auto& queued = GetModuleData().queued;
-  auto& requested = GetModuleData().requested;
-  while (requested.empty() && !queued.empty()) {
-    const Ref first = queued.front();
-    const bool goesAlone = !first->IsRemoval() && first->kind != Change::PickUp;
-    // A new tool only gets its unique id from the server, so it could be taken for a used one that comes with it.
-    const auto group = ExtractIf(queued, [&](const Ref<Change>& change) {
-      const bool isSameKind = change->kind == first->kind && change->item.UID == first->item.UID;
-      return change == first || (isSameKind && !goesAlone);
-    });
-    if (first->kind == Change::Action) {
-      QueueTurn();  // first, since the action may throw
-      return first->action();
-    }
-    for (const auto& change : group) {
-      const bool isSent = SendRequest(change);
-      change->state = isSent ? Change::Pending : Change::Failed;
-      if (isSent) requested.push_back(change);
-    }
-  }
-}
-
-// Returns false if there is nothing to request any more, for example because the item is gone.
-bool BackPack_Module::SendRequest(const Ref<Change>& change) {
-  PropData& item = change->item;
-  const bool namesItsSlot = change->IsRemoval() || change->kind == Change::Move;
-  if (namesItsSlot) {
-    const PropData* const stack = GetModuleData().Find(item);
-    // If there are fewer items by now, the rest can still be thrown away. But a price has to be paid in full.
-    if (!stack || (change->kind == Change::Consume && stack->Numebr < item.Numebr)) return false;
-    item.Locaposint = stack->Locaposint;
-    item.Numebr = std::min(item.Numebr, stack->Numebr);
-  }
-  if (change->kind == Change::Tidy) {
-    ProtoController::SendRequest(E_MSG_ID_BAG_TIDY, Make<TMsgReqTidyBag>(), this, &BackPack_Module::OnTidied, change,
-                                 OnRefusal::CallbackHandlesError);
-  } else if (change->kind == Change::Move) {
-    if (item.Locaposint == change->toSlot) return false;
-    const auto request = Make<TMsgReqSwapBagItem>();
-    request->usIndex1 = item.Locaposint;
-    request->usIndex2 = change->toSlot;
-    ProtoController::SendRequest(E_MSG_ID_BAG_SWAP, request, this, &BackPack_Module::OnSwapped, change,
-                                 OnRefusal::CallbackHandlesError);
+  if (isShown) {
+    EndRequested();
+    SendNext();
+  } else if (mayStillCome) {
+    QueueTurn();  // looks again in the next frame
   } else {
-    RequestCountChange(change);
+    SendPropAllDataReq();  // OnList() ends the changes, whatever the bag shows
   }
+}
+
+// Calls the oldest change's action, or requests this change together with all others of its kind. These overtake the
+// rest of the queue. Otherwise, the bag would fall behind if the server is slow.
+void BackPack_Module::SendNext() {
+  auto& changes = GetModuleData().changes;
+  if (changes.empty()) return;
+  const Ref first = changes.front();
+  if (first->action) {
+    changes.erase(changes.begin());
+    QueueTurn();  // before the action, which may throw
+    return first->action();
+  }
+  for (const auto& change : changes) {
+    // A new tool only gets its unique id from the server, so it could be taken for a used one that comes with it.
+    const bool isInGroup = change->kind == first->kind && change->item.UID == first->item.UID;
+    if (!isInGroup) continue;
+    if (PrepareRequest(*change))
+      SendRequest(change);
+    else
+      change->state = Change::Failed;
+  }
+  RemoveEnded();
+  if (!IsReplyPending()) QueueTurn();  // there was nothing to request
+}
+
+// Finds the newest slot of an item that leaves the bag. Returns false if the item is gone, or if a price isn't there in
+// full.
+bool BackPack_Module::PrepareRequest(Change& change) {
+  if (!change.IsRemoval()) return true;
+  const PropData* const stack = GetModuleData().Find(change.item);
+  if (!stack) return false;
+  const bool isEnough = stack->Numebr >= change.item.Numebr;
+  if (change.kind == Change::Consume && !isEnough) return false;
+  change.item.Locaposint = stack->Locaposint;
+  if (!isEnough) change.item.Numebr = stack->Numebr;  // the rest of a stack can still be thrown away
   return true;
 }
 
-// Requests that items come into the bag or leave it.
-void BackPack_Module::RequestCountChange(const Ref<Change>& change) {
-  const PropData& item = change->item;
+void BackPack_Module::SendRequest(const Ref<Change>& change) {
+  const ModuleData& data = GetModuleData();
+  change->state = Change::Requested;
   ++change->requests;
-  change->countBefore = GetModuleData().CountItems(item);
-  const int sign = change->IsRemoval() ? -1 : 1;
-  for (const auto& earlier : GetModuleData().requested) {  // as if the bag showed these already
-    if (IsSameItem(earlier->item, item)) change->countBefore += sign * earlier->item.Numebr;
+  change->countAfter = data.CountItems(change->item);
+  for (const auto& other : data.changes) {  // this one, and those that were requested just before
+    if (other->state == Change::Requested && IsSameItem(other->item, change->item))
+      change->countAfter += other->AddedCount();
   }
-  const auto request = ToRequest(item);
-  request->iItemCount *= sign;
+  const auto request = ToRequest(change->item);
+  request->iItemCount = change->AddedCount();
   ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnCountChanged, change,
                                OnRefusal::CallbackHandlesError);
 }
@@ -376,169 +430,56 @@ Ref<TMsgReqGetItem> BackPack_Module::ToRequest(const PropData& item) {
 
 void BackPack_Module::OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply,
                                      const Ref<Change>& change) {
-  if (reply && reply->iRet != 0) ProtoErrorTip::ShowTips(reply->iRet);
-  OnResult(change, reply);
-}
-
-void BackPack_Module::OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply,
-                                const Ref<Change>& move) {
   const bool isRefused = reply && reply->iRet != 0;
   if (isRefused) ProtoErrorTip::ShowTips(reply->iRet);
-  if (reply && !isRefused) {
-    for (const auto& slot : {reply->stSolt1, reply->stSolt2}) {
-      if (slot) ReplaceSlot(GetModuleData()._Item, ToStack(*slot), "swap");
-    }
-  }
-  PublishBag();  // also after a refusal: the windows show the unchanged bag
-  OnResult(move, reply);
+  if (reply) change->state = isRefused ? Change::Failed : Change::Done;
+  OnReply(reply);
 }
 
-void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& tidy) {
-  if (reply && reply->iRet == 0) ReplaceBag(reply->vBagList);
-  OnResult(tidy, reply);
-}
-
-template <class Reply>
-void BackPack_Module::OnResult(const Ref<Change>& change, const Ref<Reply>& reply) {
-  if (!reply)
-    change->state = Change::Lost;
-  else
-    change->state = reply->iRet == 0 ? Change::Done : Change::Failed;
-  GetModuleData().notificationDeadline = Time::RealNow() + 1;
-  const bool isLast = !GetModuleData().IsAnyRequest(Change::Pending);
+// Call it after each request that changes the bag has ended. Null: its reply is lost.
+void BackPack_Module::OnReply(const Ref<TarsStruct>& reply) {
+  ModuleData& data = GetModuleData();
+  if (!reply) data.isReplyLost = true;
+  data.notificationDeadline = Time::RealNow() + 1;
+  const bool isLast = !IsReplyPending();
   if (isLast) QueueTurn();
 }
 
-// Ends the requests after their replies, or after a new list of the bag. Replies don't say which request they belong
-// to. So if one is missing, the others may belong to other changes, and only the bag shows what the server has done.
+// Ends the requested changes. Replies don't say which request they belong to. So if one is lost, the others may belong
+// to other changes, and the bag tells for all of them what the server has done.
 void BackPack_Module::EndRequested() {
-  const bool isInDoubt = GetModuleData().IsAnyRequest(Change::Lost);
-  const auto ended = std::exchange(GetModuleData().requested, {});
-  std::vector<Ref<Change>> repeated;
-  for (const auto& change : ended) {
-    if (isInDoubt) SettleByBag(*change);
-    if (change->state == Change::Queued) repeated.push_back(change);  // by SettleByBag()
-    if (change->kind == Change::PickUp && change->state == Change::Failed) DropUncarried(change->item);
-    if (change->kind == Change::Discard && change->state == Change::Done) Drop(change->item);
+  ModuleData& data = GetModuleData();
+  const bool isInDoubt = std::exchange(data.isReplyLost, false);
+  for (const auto& change : data.changes) {
+    if (change->state == Change::Queued) continue;
+
+    // How many of its items have come or gone, and how many not?
+    PropData done = change->item;
+    PropData& rest = change->item;
+    if (isInDoubt)
+      rest.Numebr = data.CountRest(*change);
+    else if (change->state == Change::Done)
+      rest.Numebr = 0;
+    done.Numebr -= rest.Numebr;
+
+    // The rest is requested again if the reply is lost. A pick-up isn't dropped instead: the hero may be in a fight or
+    // on his way out of the map, and never see it on the ground.
+    constexpr int maxRequests = 3;  // the request itself may be what makes the server close the connection
+    const bool isRepeated = isInDoubt && change->requests < maxRequests;
+    if (rest.Numebr == 0)
+      change->state = Change::Done;
+    else
+      change->state = isRepeated ? Change::Queued : Change::Failed;
+
+    if (change->kind == Change::Discard && done.Numebr > 0) world.Drop(done);
+    if (change->kind == Change::PickUp && change->state == Change::Failed) world.DropUncarried(rest);
   }
-  auto& queued = GetModuleData().queued;
-  queued.insert(queued.begin(), repeated.begin(), repeated.end());
-  if (!ended.empty()) PublishBag();  // the windows also show how many items are available
+  RemoveEnded();
 }
 
-// Compares a change with the newest bag. Lost pick-ups are requested again and not dropped: the hero may be in a fight
-// or on his way out of the map, and never see them on the ground.
-void BackPack_Module::SettleByBag(Change& change) {
-  const int doneCount = GetModuleData().CountDone(change);
-  if (change.IsRemoval() && doneCount > 0) {
-    change.item.Numebr = doneCount;  // only what has left the bag falls down
-    change.state = Change::Done;
-    return;
-  }
-  change.item.Numebr -= doneCount;              // the rest
-  const bool isDone = change.item.Numebr == 0;  // always true for a move
-  constexpr int maxRequests = 3;                // the request itself may be what makes the server close the connection
-  if (isDone)
-    change.state = Change::Done;
-  else
-    change.state = change.requests < maxRequests ? Change::Queued : Change::Failed;
-}
-
-// --- lists and notifications
-
-void BackPack_Module::OnCreate() {
-  ProtoController::addRecvCallback(E_MSG_ID_CHANGE_NOTIFY, this, &BackPack_Module::ParseMsgChangeNotify);
-}
-
-void BackPack_Module::SendPropAllDataReq() {
-  GetModuleData().isStale = true;
-  ProtoController::SendRequest(E_MSG_ID_GET_BAG_LIST, Make<TMsgReqBagList>(), this, &BackPack_Module::OnList);
-}
-
-void BackPack_Module::RefreshIfStale() {
-  if (GetModuleData().isStale && !ProtoController::IsPending(E_MSG_ID_GET_BAG_LIST)) SendPropAllDataReq();
-}
-
-void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply) {
-  GetModuleData().isStale = !reply;
-  if (!reply) return Diagnostic::Error("TBagSlot error! BackPack");  // ProtoController requests the list again
-  ReplaceBag(reply->vBagList);
-  if (!GetModuleData().IsAnyRequest(Change::Pending)) EndRequested();
-  Earnings_Module::GetModule().OnList();
-  QueueTurn();
-}
-
-// Takes over the whole bag from the server. Some servers leave out the list of an empty bag.
-void BackPack_Module::ReplaceBag(const std::vector<Ref<TBagSlot>>& slots) {
-  auto& stacks = GetModuleData()._Item;
-  std::map<std::pair<int, int64_t>, int> oldCounts;  // by id and unique id
-  for (const PropData& stack : std::exchange(stacks, {})) oldCounts[{stack.IiD, stack.UID}] += stack.Numebr;
-  for (const auto& slot : slots) {
-    if (IsValid(ToStack(*slot), "list")) stacks.push_back(ToStack(*slot));
-  }
-  // The battle gets the items that are new: their notification was lost.
-  for (PropData stack : stacks) {
-    int& oldCount = oldCounts[{stack.IiD, stack.UID}];  // of this item, without those in earlier stacks of the list
-    const int knownCount = std::min(stack.Numebr, oldCount);
-    oldCount -= knownCount;
-    stack.Numebr -= knownCount;
-    if (stack.Numebr > 0) AddToBattle(stack);
-  }
-  PublishBag();
-}
-
-void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification) {
-  for (const auto& group : notification->astChangeTypeList) {
-    if (group->usType != NotifyType_Item) continue;
-    for (const auto& slot : group->astChangeItemlist) OnSlotChanged(*slot);
-  }
-  PublishBag();
-}
-
-void BackPack_Module::OnSlotChanged(const TChangeItem& slot) {
-  PropData stack = ToStack(slot), gained = stack;
-  if (const PropData* const oldStack = GetModuleData().At(slot.usIndex)) {
-    gained.Numebr = slot.iChangeCnt;
-    if (IsSameItem(*oldStack, stack)) stack = *oldStack;  // keeps its wear, which the client may know better
-    stack.Numebr = slot.iCurCnt;
-  }
-  if (ReplaceSlot(GetModuleData()._Item, stack, "change")) AddToBattle(gained);
-}
-
-// --- the battle
-
-// Tells the battle that the hero carries this item now. A run leaves out loot for the warehouse, which it has counted
-// when the hero picked it up. Without a world nothing is sent: the next one begins with the whole bag.
-void BackPack_Module::AddToBattle(const PropData& item) const {
-  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
-  if (!hasWorld || item.Numebr < 1 || !row) return;
-  const bool isCounted = CGameBoot::IsBattleState() && GoesToWarehouse(*row, item.UID);
-  if (!isCounted) X2LBridge::Send_MLEvent_PropPick(item);
-}
-
-// Puts an item that was in the bag on the ground before the hero.
-void BackPack_Module::Drop(const PropData& item) {
-  if (hasWorld)
-    X2LBridge::Send_MLEvent_PropDiscard(item);
-  else
-    dropped.push_back(item);
-}
-
-// The same for an item that the battle doesn't count as carried. It is added first, since the battle subtracts each
-// dropped item from those that the hero carries.
-void BackPack_Module::DropUncarried(const PropData& item) {
-  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
-  Drop(item);
-}
-
-void BackPack_Module::OnWorldReady() {
-  hasWorld = true;
-  // The bag may have changed while the world was loading. In a team, DoInSoloWorld does nothing: all devices must keep
-  // the same bags.
-  DoInSoloWorld([bag = GetModuleData()._Item] {
-    WorldMgr* const world = WorldMgr::Get();
-    const Ref<Player> hero(world ? world->EntHost() : nullptr);
-    if (hero) hero->BattleData().InitItemFromBackpack(bag);
+void BackPack_Module::RemoveEnded() {
+  const auto endedCount = std::erase_if(GetModuleData().changes, [](const Ref<Change>& change) {
+    return change->state == Change::Done || change->state == Change::Failed;
   });
-  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);
+  if (endedCount > 0) PublishBag();  // the windows also show how many items are available
 }

@@ -1,24 +1,27 @@
-// The player's bag, as the lobby server keeps it, and all requests that change it. The battle gets a copy of the bag
-// with each change (battle/world/battle_context.h).
+// The player's bag, as the lobby server keeps it, and all requests that change it.
 //
 // What the player picks up, throws away, uses up or moves waits in one queue. Of this queue, the server gets one
-// request at a time, or several of the same kind. Each is made from the newest bag, so it names the right slot.
+// request at a time, or several of the same kind. Each is made from the newest bag, so it names the right slot. The
+// next one follows when the bag shows the result:
+//   Queue() -> OnTurn() -> SendNext() -> OnReply() -> OnTurn() -> EndRequested()
 //
-// The client counts the items before each request. If no reply comes, the next list of the whole bag decides:
-// - Pick-ups: what hasn't come is requested again. After three requests, it lies before the hero again.
-// - Removals: if a part has left the bag, the rest stays there. If nothing has, the removal is requested again, up to
-//   three times in all.
-// - Moves aren't repeated: the player sees in his bag where the items are.
+// What the server refuses lies before the hero again, or stays in the bag. If a reply is lost, the next list of the
+// whole bag shows which items have come or gone. The others are requested again, up to three times in all. Then they
+// count as refused. Moves aren't repeated: the player sees in his bag where the items are.
 #pragma once
 
 #include <functional>
 #include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "core/framework/module.h"
+#include "lobby/bag/bag_in_world.h"
 #include "proto/forward.h"
 #include "shell/events/prop_data.h"
+
+class TarsStruct;
 
 enum class OrginType : int16_t { Other, Battle };  // where the items of SendChangeItemReq come from
 
@@ -33,32 +36,34 @@ class BackPack_Module : public Module<BackPack_Module> {
       PickUp,   // into the bag, mostly from the ground
       Discard,  // back to the ground
       Consume,  // the item is used, or is a price
-      Move,     // to another slot
       Tidy,     // the server sorts the bag
-      Action    // calls `action`, which has to know the slots
+      Action    // a move, or what WhenSlotsAreKnown() has delayed
     };
     enum State {
-      Queued,
-      Pending,  // waits for the reply
-      Lost,     // no reply came: the next list of the bag shows the result
-      Done,
-      Failed  // refused, or the item is gone
+      Queued,     // waits for its turn
+      Requested,  // no reply has come yet, or it is lost
+      Done,       // the server has accepted it
+      Failed      // the server has refused it, or the item is gone
     };
-    explicit Change(Kind kind, const PropData& item = {}) : kind(kind), item(item) {}
+    Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
+    Change(Kind kind, std::function<void()> action) : kind(kind), action(std::move(action)) {}
     bool IsRemoval() const { return kind == Discard || kind == Consume; }
+    int AddedCount() const { return IsRemoval() ? -item.Numebr : item.Numebr; }  // below 0: they leave the bag
     const Kind kind;
-    PropData item;                 // Numebr: how many come or go. 0: only slots change
-    int toSlot = 0;                // of a move
-    std::function<void()> action;  // of an Action
     State state = Queued;
-    int requests = 0;     // how many were sent, except for Move and Tidy
-    int countBefore = 0;  // of the item in the bag before the last request, as if those sent just before were done
+    const std::function<void()> action;  // of Tidy and Action. They leave the queue when it is called
+
+    // --- of the others
+    PropData item;       // Numebr: how many come or go. If the result is lost for a part of them, only this rest
+    int requests = 0;    // how many were sent
+    int countAfter = 0;  // of this item in the bag, after this change and those that were requested just before
   };
 
   struct ModuleData {
     std::vector<PropData> _Item;                       // the stacks: one for each slot in use, in no order
     int GetItemCount(int id) const;                    // without items that are to leave the bag
     int GetAllItemCount(int id) const;                 // the same; for Lumo coins, the balance
+    int CountItems(const PropData& item) const;        // in all slots, also what is to leave the bag
     const PropData* At(int slot) const;                // null: the slot is empty
     const PropData* Find(const PropData& item) const;  // the stack to take the item from. Null: there is none
     int AvailableCount(const PropData& stack) const;   // without items that are to leave the bag
@@ -67,17 +72,15 @@ class BackPack_Module : public Module<BackPack_Module> {
     bool isStale = false;                // the whole bag was requested, and hasn't come yet
 
     // --- the queue
-    std::vector<Ref<Change>> requested;  // until the bag shows the result: one change, or several of a kind
-    std::vector<Ref<Change>> queued;     // the oldest first
+    std::vector<Ref<Change>> changes;    // until the bag shows their results. The oldest first
+    int CountRest(const Change&) const;  // how many of its items have not come or gone yet
+    bool isReplyLost = false;            // the next list shows what the server has done
     double notificationDeadline = 0;     // s, by Time::RealNow(): until then, the bag may still change after a reply
-    bool IsAnyRequest(Change::State state) const;  // is in this state
-    int CountItems(const PropData& item) const;    // in all slots, also what is to leave the bag
-    int CountDone(const Change& change) const;     // how many of its items the bag shows as come or gone
   };
 
   void Refresh() { SendPropAllDataReq(); }  // ProtoController also calls this after a lost reply
   void SendPropAllDataReq();                // requests the whole bag
-  void RefreshIfStale();                    // the same if the last list was refused or lost
+  void RefreshIfStale();                    // the same if the list is missing. Otherwise, it comes after a pause
 
   // --- single items
   void PickUp(const PropData& item);  // if the bag has no room, the item lies before the hero again
@@ -106,34 +109,32 @@ class BackPack_Module : public Module<BackPack_Module> {
   static std::optional<int> Capacity();       // in slots. Empty: the table has no valid number
   void UpdateItemWear(const PropData& tool);  // after its use in a run. Its slot may have changed since the run began
 
-  void OnWorldReady();  // the world of a battle or town has started, with its hero
-  void OnWorldDestroyed() { hasWorld = false; }
+  void OnWorldReady() { world.OnWorldReady(GetModuleData()._Item); }  // of a battle or the town, with its hero
+  void OnWorldDestroyed() { world.OnWorldDestroyed(); }
 
  private:
   void OnCreate() override;
   void ClearData() override;
+
+  // --- what the server sends
+  void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);
+  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
+  void ReplaceBag(std::vector<PropData> newStacks);
+  void PublishBag();  // call it after each change of _Item: tells the battle and the windows
+
+  // --- the queue
   void Queue(const Ref<Change>& change);
   void QueueTurn();  // calls OnTurn() when a request can be sent
   void OnTurn();
   void SendNext();
-  bool SendRequest(const Ref<Change>& change);
-  void RequestCountChange(const Ref<Change>& change);
-  template <class Reply>
-  void OnResult(const Ref<Change>& change, const Ref<Reply>& reply);
-  void EndRequested();
-  void SettleByBag(Change& change);
-  void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);
+  bool PrepareRequest(Change& change);
+  void SendRequest(const Ref<Change>& change);
   void OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply, const Ref<Change>& change);
-  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply, const Ref<Change>& move);
-  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply, const Ref<Change>& tidy);
-  void ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notification);
-  void ReplaceBag(const std::vector<Ref<TBagSlot>>& slots);
-  void OnSlotChanged(const TChangeItem& slot);
-  void AddToBattle(const PropData& item) const;
-  void DropUncarried(const PropData& item);
-  void Drop(const PropData& item);
-  void PublishBag();  // call it after each change of _Item: tells the battle and the windows
+  void OnSwapped(const TMsgReqSwapBagItem&, const Ref<TMsgRspSwapBagItem>& reply);
+  void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply);
+  void OnReply(const Ref<TarsStruct>& reply);
+  void EndRequested();
+  void RemoveEnded();
 
-  bool hasWorld = false;          // the world of a battle or of the town is running
-  std::vector<PropData> dropped;  // while there was no world. The next one gets them
+  BagInWorld world;
 };

@@ -136,6 +136,26 @@ TEST_F(BagPlay, RequestsARefusedListWhenTheWindowOpens) {
   EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
 }
 
+// The player would read its error each time.
+TEST_F(BagPlay, DoesNotRequestARefusedListWithEachItemThatIsPickedUp) {
+  int requests = 0;
+  server.On(E_MSG_ID_GET_BAG_LIST, [&](LobbyClient& client, const TMsgReqBagList&) {
+    ++requests;
+    client.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_DCACHE_SYS_ERROR);
+  });
+  bag.SendPropAllDataReq();
+  RunFrames();
+  const int requestsBefore = requests;
+  for (int i = 0; i < 3; ++i) {
+    bag.PickUp({.Numebr = 1, .IiD = bread});
+    RunFrames();
+  }
+  EXPECT_EQ(requests, requestsBefore);
+  RegisterBag(server);  // the server sends the list again
+  RunSeconds(20);       // the client requests it after 15 s
+  EXPECT_EQ(account.OwnedCount(bread), 3);
+}
+
 // Some servers leave out a list that is empty.
 TEST_F(BagPlay, TakesAnItemAfterAnEmptyBagWasTidied) {
   server.quirks.sendsEmptyLists = false;
@@ -519,6 +539,33 @@ TEST_F(BagPlay, StartsARunWithTheNewestBag) {
   server.ChangeItems(account, {{bread, 3}});
   RunFrames();
   EXPECT_EQ(CountCarriedItems(), CountAt(1));
+}
+
+TEST_F(BagPlay, CarriesNoMoreItemsWhenTheServerMovesThem) {
+  PutInSlot(1, bread, 5);
+  EnterBattle();
+  const auto notifyCounts = [&](const std::vector<std::pair<int, int>>& counts) {  // the new ones, by slot
+    const auto group = Make<TChangeTypeInfo>();
+    group->usType = NotifyType_Item;
+    for (const auto& [slot, count] : counts) {
+      const auto item = Make<TChangeItem>();
+      item->usIndex = slot;
+      item->iID = bread;
+      item->iChangeCnt = count - CountAt(slot);
+      item->iCurCnt = count;
+      group->astChangeItemlist.push_back(item);
+      PutInSlot(slot, bread, count);
+    }
+    const auto notification = Make<TMsgChangeNotify>();
+    notification->astChangeTypeList = {group};
+    server.Push(account.uin, E_MSG_ID_CHANGE_NOTIFY, *notification);
+    RunFrames();
+  };
+  notifyCounts({{6, 5}, {1, 0}});
+  EXPECT_EQ(bag.GetModuleData().GetItemCount(bread), 5);
+  EXPECT_EQ(CountCarriedItems(), 5);
+  notifyCounts({{6, 0}, {1, 7}});  // adds two
+  EXPECT_EQ(CountCarriedItems(), 7);
 }
 
 // The windows and the tasks show this number. It must not jump back and forth between the reply and the notification.

@@ -1,0 +1,48 @@
+#include "lobby/bag/bag_in_world.h"
+
+#include <utility>
+
+#include "battle/entity/player.h"
+#include "battle/level/drop_chances.h"
+#include "battle/world/battle_data.h"
+#include "battle/world/solo_world.h"
+#include "battle/world/world_mgr.h"
+#include "config/tables.h"
+#include "config/tables/items.h"
+#include "shell/app/game_boot.h"
+#include "shell/events/battle.h"
+#include "shell/post.h"
+
+void BagInWorld::OnWorldReady(const std::vector<PropData>& bag) {
+  hasWorld = true;
+  // The bag may have changed while the world was loading. In a team, DoInSoloWorld does nothing: all devices must keep
+  // the same bags.
+  DoInSoloWorld([bag] {
+    WorldMgr* const world = WorldMgr::Get();
+    const Ref<Player> hero(world ? world->EntHost() : nullptr);
+    if (hero) hero->BattleData().InitItemFromBackpack(bag);
+  });
+  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);
+}
+
+// A run leaves out loot for the warehouse, which it has counted when the hero picked it up. Without a world nothing is
+// sent: the next one begins with the whole bag.
+void BagInWorld::Add(const PropData& item) const {
+  const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
+  if (!hasWorld || !row) return;
+  const bool isCounted = CGameBoot::IsBattleState() && GoesToWarehouse(*row, item.UID);
+  if (!isCounted) X2LBridge::Send_MLEvent_PropPick(item);
+}
+
+void BagInWorld::Drop(const PropData& item) {
+  if (hasWorld)
+    X2LBridge::Send_MLEvent_PropDiscard(item);
+  else
+    dropped.push_back(item);
+}
+
+// The battle subtracts each dropped item from those that the hero carries. So this one is added first.
+void BagInWorld::DropUncarried(const PropData& item) {
+  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
+  Drop(item);
+}
