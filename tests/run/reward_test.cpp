@@ -373,6 +373,21 @@ TEST_F(RewardTest, ARewardOfTheLastRunWaitsUntilTheDiskHasRoom) {
   ExpectPaid();
 }
 
+// Another part of the client may write to the disk as soon as it has room. The reward must not be noted there as
+// requested, or the next start would take the beans that the player gets meanwhile for it.
+TEST_F(RewardTest, ARewardThatHasWaitedForTheDiskIsPaidAfterTheNextStart) {
+  WinRun();
+  {
+    const FullDisk disk;
+    StartClientAndLogIn();
+  }
+  StoredSettings::Save();
+  server.ChangeItems(*account, {{beans, 5}});
+  beansBefore += 5;
+  StartClientAndLogIn();
+  ExpectPaid();
+}
+
 // The disk has the number of beans from before the first request. If the reward waited, the next start would take the
 // beans that the player gets meanwhile for this reward.
 TEST_F(RewardTest, ARewardWithoutAReplyIsRequestedAgainThoughTheDiskIsFull) {

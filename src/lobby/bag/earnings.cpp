@@ -149,6 +149,7 @@ void Earnings_Module::SendNext() {
   // It waits for the next login.
   earning.ownedBefore.reset();
   --earning.unansweredRequests;
+  WriteToLocal();  // another part of the client may save as soon as the disk has room
   QueueRequest();
 }
 
