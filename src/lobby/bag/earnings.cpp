@@ -25,14 +25,6 @@ static bool IsServerFailure(int code) {
   return Login_Module::IsSessionError(code) || std::ranges::find(codes, code) != std::end(codes);
 }
 
-// True if a refused earning is requested again after the next login, for example because the player has no room for the
-// reward of a run.
-static bool IsRepeatedAfterLogin(int code, bool isRunReward) {
-  if (code == E_SVR_RET_TOO_OFTEN) return true;
-  const bool isRoomMissing = code == E_SVR_RET_BAG_ITEM_FULL || code == E_SVR_RET_GOODS_LIMIT_MAX;
-  return isRunReward && (isRoomMissing || code < 0 || Login_Module::IsTemporaryFailure(code));
-}
-
 // Returns how much the player owns of what this earning brings: the balance if it brings a currency, otherwise the
 // number of its items in his bag and his warehouse. Empty: the list that would show these items hasn't come yet.
 std::optional<int64_t> Earnings_Module::Earning::CountOwned() const {
@@ -52,7 +44,28 @@ std::optional<int64_t> Earnings_Module::Earning::CountOwned() const {
 
 // True if the player owns more than before the last request, also if only a part has come. Another request would bring
 // this part twice.
-bool Earnings_Module::Earning::IsCredited() const { return ownedBefore && CountOwned() > ownedBefore; }
+bool Earnings_Module::Earning::IsCredited() const { return IsInDoubt() && CountOwned() > ownedBefore; }
+
+// Tells what a reply means. errorCode: empty if none came.
+Earnings_Module::Result Earnings_Module::Earning::ResultOf(std::optional<int> errorCode) const {
+  if (errorCode == 0 || IsCredited()) return Result::Credited;
+  if (!errorCode || IsServerFailure(*errorCode)) return Result::Unknown;
+  // The server has refused it, for example because the player has no room for the reward of a run.
+  const bool isRoomMissing = errorCode == E_SVR_RET_BAG_ITEM_FULL || errorCode == E_SVR_RET_GOODS_LIMIT_MAX;
+  const bool mayPass = isRoomMissing || *errorCode < 0 || Login_Module::IsTemporaryFailure(*errorCode);
+  const bool isForNow = IsRunReward() ? mayPass : errorCode == E_SVR_RET_TOO_OFTEN;
+  return isForNow ? Result::RefusedForNow : Result::RefusedForGood;
+}
+
+// Passes on the result. If the feature doesn't handle errors, the player reads the error here, and the feature gets no
+// reply. reply: null if none came, or if the earning may be requested again.
+void Earnings_Module::Earning::TellOwner(const Ref<TarsStruct>& reply, std::optional<int> errorCode) const {
+  const bool isErrorShownHere = reply && errorCode != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
+  if (!isErrorShownHere) return callOwner(reply);
+  ProtoErrorTip::ShowTips(*errorCode);
+  callOwner(nullptr);
+  refresh();  // the server may refuse because it has credited this before
+}
 
 int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const {
   return int(std::ranges::count_if(earnings, [&](const auto& earning) {
@@ -60,126 +73,125 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
   }));
 }
 
+// --- changes: each of them leads to QueueStep()
+
 void Earnings_Module::Add(const Ref<Earning>& earning) {
   hasShownRefusal = false;
   earnings.push_back(earning);
   WriteToLocal();
-  QueueRequest();
+  QueueStep();
 }
 
 void Earnings_Module::Refresh() {
   hasShownRefusal = false;
-  lastEnded = nullptr;  // the new lists have its items
-  for (const auto& earning : earnings) {
-    if (earning->IsOfThisAccount()) earning->waitsForLogin = false;
-  }
-  QueueCheck();
+  for (const auto& earning : earnings) earning->waitsForEntry = false;
+  QueueStep();
 }
 
-// Queues a check before all that the player has pressed, since that could bring the same items.
-void Earnings_Module::QueueCheck() {
-  if (HasWork()) ProtoController::RunExclusivelyNext([this] { Check(); });
-}
-
-// True if there is an earning to check or to request. A turn for nothing would only delay all other requests.
-bool Earnings_Module::HasWork() const {
-  return std::ranges::any_of(earnings, [](const auto& earning) {
-    return earning->IsOfThisAccount() && (earning->ownedBefore || !earning->waitsForLogin);
-  });
-}
-
-// The notification about new items may come after the reply. They must not be taken for those of the next earning.
-bool Earnings_Module::MayItemsCome() const {
-  return lastEnded && !lastEnded->IsCredited() && Time::RealNow() < notificationDeadline;
-}
-
-void Earnings_Module::Check() {
-  if (MayItemsCome()) return QueueCheck();
-  Settle();
-  QueueRequest();
-}
-
-// Requests the next earning behind what the player has pressed. Only the newest turn counts: if the server is silent,
-// each request blocks all others for 75 s, so there must not be several in a row.
-void Earnings_Module::QueueRequest() {
-  ProtoController::RunExclusively([this, turn = ++newestTurn] {
-    if (turn == newestTurn) SendNext();
-  });
-}
-
-// The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
-static constexpr int maxUnansweredRequests = 10;
-
-// Removes the earnings that the newest lists show as credited, and those that never get a reply. For the others,
-// ownedBefore is cleared: they weren't credited, so what the player gets from now on is something else.
-void Earnings_Module::Settle() {
-  std::erase_if(earnings, [](const auto& earning) {
-    const bool isResultKnown = earning->IsOfThisAccount() && earning->CountOwned();
-    return isResultKnown && (earning->IsCredited() || earning->unansweredRequests >= maxUnansweredRequests);
-  });
-  for (const auto& earning : earnings) {
-    if (earning->IsOfThisAccount() && earning->CountOwned()) earning->ownedBefore.reset();
-  }
-  WriteToLocal();
-}
-
-void Earnings_Module::SendNext() {
-  if (MayItemsCome()) return QueueCheck();
-  // After Check(), an earning is only in doubt if its list is missing. Until it comes, another earning could bring the
-  // same items.
-  const bool isAnyInDoubt = std::ranges::any_of(
-      earnings, [](const auto& earning) { return earning->IsOfThisAccount() && earning->ownedBefore; });
-  if (isAnyInDoubt) return;
-
-  std::vector<Ref<Earning>> waiting;
-  std::ranges::copy_if(earnings, std::back_inserter(waiting), [](const auto& earning) {
-    return earning->IsOfThisAccount() && !earning->waitsForLogin && earning->CountOwned();
-  });
-  // The server may never reply to some earnings, so the others come first.
-  const auto next = std::ranges::min_element(waiting, {}, &Earning::unansweredRequests);
-  if (next == waiting.end()) return;
-  Earning& earning = **next;
-  earning.waitsForLogin = true;
-  earning.ownedBefore = earning.CountOwned();
-  ++earning.unansweredRequests;
-  // Before the request: if the client ends now, the next one has to know that it was sent.
-  const bool isNoted = WriteToLocal();
-  const bool wouldRepeatAtEachStart = !isNoted && earning.hasNoCountOnDisk;
-  if (!wouldRepeatAtEachStart) return earning.SendRequest();
-  // It waits for the next login.
-  earning.ownedBefore.reset();
-  --earning.unansweredRequests;
-  WriteToLocal();  // another part of the client may save as soon as the disk has room
-  QueueRequest();
-}
-
-// errorCode: of the reply. Empty: none came. Returns true if the earning is kept, to be requested after the next login.
-bool Earnings_Module::OnResult(const Ref<Earning>& earning, std::optional<int> errorCode) {
+// errorCode: of the reply. Empty: none came.
+void Earnings_Module::OnReply(const Ref<Earning>& earning, const Ref<TarsStruct>& reply, std::optional<int> errorCode) {
+  const Result result = earning->ResultOf(errorCode);
+  const bool hasEnded = result == Result::Credited || result == Result::RefusedForGood;
+  if (hasEnded) std::erase(earnings, earning);
   if (errorCode) earning->unansweredRequests = 0;
-  const bool isCredited = errorCode == 0 || earning->IsCredited();
 
-  // The server may have credited the earning, and a login brings the lists that show it. After a lost connection, this
-  // login comes by itself.
-  const bool isInDoubt = !isCredited && (!errorCode || IsServerFailure(*errorCode));
-  if (isInDoubt && !NetWorkMgr::IsConnected()) return true;
-  if (isInDoubt && !earning->hasCausedLogin) {
-    earning->hasCausedLogin = true;
+  // An entry brings the lists that show the result, and the next step waits for them. After a lost connection, the
+  // entry comes by itself.
+  const bool needsEntry = result == Result::Unknown && !earning->hasCausedEntry && NetWorkMgr::IsConnected();
+  if (needsEntry) {
+    earning->hasCausedEntry = true;
     Login_Module::GetModule().SendEnterGameReqRelogin();
-    return true;
-  }
-
-  const bool isKept = isInDoubt || (!isCredited && IsRepeatedAfterLogin(*errorCode, earning->IsRunReward()));
-  if (!isKept) std::erase(earnings, earning);
-  if (isKept && errorCode && !hasShownRefusal) {
+  } else if (!hasEnded && errorCode && !hasShownRefusal) {
     hasShownRefusal = true;
     ProtoErrorTip::ShowTips(*errorCode);
   }
-  const bool isRefusedForGood = !isKept && !isCredited;
-  lastEnded = isRefusedForGood ? nullptr : earning;
-  notificationDeadline = Time::RealNow() + 1;
+
+  constexpr double longestDelay = 1;  // s, of the notification about new items. After a refusal for good, none comes
+  lastRequested = earning;
+  notificationDeadline = result == Result::RefusedForGood ? 0 : Time::RealNow() + longestDelay;
   WriteToLocal();
-  QueueCheck();
-  return isKept;
+  QueueStep();  // before the feature's callback, which may throw
+  earning->TellOwner(hasEnded ? reply : nullptr, errorCode);
+}
+
+// --- steps
+
+// Queues what has to happen next. If an older step is still queued, that one does nothing any more.
+void Earnings_Module::QueueStep() {
+  const auto ifNewest = [this, number = ++newestStep](auto step) {
+    return [=, this] {
+      if (number == newestStep) step();
+    };
+  };
+  const Ref inDoubt = FindInDoubt(), next = FindNext();
+  const bool hasWork = inDoubt || next;  // a turn for nothing would only delay all other requests
+  const bool isResultHidden = inDoubt && !NetWorkMgr::IsConnected();  // the next entry queues another step
+  if (!hasWork || isResultHidden) return;
+
+  // What the player has pressed could bring the same items, so the first two steps go before it. But the request goes
+  // behind it, or a button would wait for all earnings.
+  if (MayItemsCome())
+    ProtoController::RunExclusivelyNext(ifNewest([this] { QueueStep(); }));  // looks again in the next frame
+  else if (inDoubt)
+    ProtoController::RunExclusivelyNext(ifNewest([=, this] { EndDoubt(inDoubt); }));
+  else
+    ProtoController::RunExclusively(ifNewest([=, this] { RequestNext(next); }));
+}
+
+// Returns the earning in doubt, or null. No other one is requested meanwhile, since it could bring the same items. So
+// there is one at most, but the disk may have several.
+Ref<Earnings_Module::Earning> Earnings_Module::FindInDoubt() const {
+  const auto found = std::ranges::find_if(
+      earnings, [](const auto& earning) { return earning->IsOfThisAccount() && earning->IsInDoubt(); });
+  return found == earnings.end() ? nullptr : *found;
+}
+
+// Returns the earning to request next. Null: there is none, or its list is missing.
+Ref<Earnings_Module::Earning> Earnings_Module::FindNext() const {
+  Ref<Earning> next;
+  for (const auto& earning : earnings) {
+    const bool canBeRequested = earning->IsOfThisAccount() && !earning->waitsForEntry && earning->CountOwned();
+    // The server may never reply to some earnings, so the others come first.
+    const bool isFirst = !next || earning->unansweredRequests < next->unansweredRequests;
+    if (canBeRequested && isFirst) next = earning;
+  }
+  return next;
+}
+
+// True while the items of the last request may still come, since their notification may follow the reply. They must not
+// be taken for those of the next earning.
+bool Earnings_Module::MayItemsCome() const {
+  return lastRequested && !lastRequested->IsCredited() && Time::RealNow() < notificationDeadline;
+}
+
+// Removes the earning if the server has credited it. If not, it can be requested again.
+void Earnings_Module::EndDoubt(const Ref<Earning>& earning) {
+  if (!earning->CountOwned()) return;  // its list is missing. The next one queues another step
+  // The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
+  constexpr int maxUnansweredRequests = 10;
+  const bool isGivenUp = earning->unansweredRequests >= maxUnansweredRequests;
+  if (earning->IsCredited() || isGivenUp)
+    std::erase(earnings, earning);
+  else
+    earning->ownedBefore.reset();  // what the player gets from now on is something else
+  WriteToLocal();
+  QueueStep();
+}
+
+void Earnings_Module::RequestNext(const Ref<Earning>& earning) {
+  if (!earning->CountOwned()) return;  // as above
+  earning->waitsForEntry = true;
+  earning->ownedBefore = earning->CountOwned();
+  ++earning->unansweredRequests;
+  WriteToLocal();  // before the request: if the client ends now, the next one has to know that it was sent
+  // If the disk is full, the earning stays there without ownedBefore. Then the server would credit it at each start.
+  const bool wouldRepeatAtEachStart = earning->isFromDisk && !earning->isCountOnDisk;
+  if (!wouldRepeatAtEachStart) return earning->sendRequest();
+  // It isn't sent, and waits for the next entry.
+  earning->ownedBefore.reset();
+  --earning->unansweredRequests;
+  WriteToLocal();
+  QueueStep();
 }
 
 // --- the rewards of runs
@@ -195,13 +207,13 @@ void Earnings_Module::StoreRunReward(const std::vector<PropData>& items, OrginTy
 }
 
 Ref<Earnings_Module::Earning> Earnings_Module::CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request) {
-  const Ref<Earning> reward = Make<TypedEarning<TMsgReqBatchChangeItemNum, TMsgResBatchChangeItemNum>>(
-      E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request, OnRefusal::ShowErrorToPlayer,
-      Handler<>(&BackPack_Module::GetModule(), &BackPack_Module::Refresh),
-      Handler(this, &Earnings_Module::OnRunReward));
+  std::vector<PropData> items;
   for (const auto& item : request->vecChangeItem)
-    reward->items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});
-  return reward;
+    items.push_back({.Numebr = item->iItemCount, .IiD = item->iItemID, .UID = item->lUniqID});
+  return Make<Earning>(std::move(items), E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM, request,
+                       OnRefusal::ShowErrorToPlayer,
+                       Handler<>(&BackPack_Module::GetModule(), &BackPack_Module::Refresh),
+                       Handler(this, &Earnings_Module::OnRunReward));
 }
 
 void Earnings_Module::ClaimStoredReward() {
@@ -218,7 +230,7 @@ static constexpr const char* storageKey = "run_rewards";
 // Writes a list with an entry for each reward, such as
 //   {"uin":77,"request":"…","asked":1,"had":[3]}
 // "request" is the record in base 64, "asked" is unansweredRequests, and "had" has ownedBefore, if there is one.
-bool Earnings_Module::WriteToLocal() {
+void Earnings_Module::WriteToLocal() {
   Json::List list;
   auto all = earnings;
   if (storedReward) all.push_back(storedReward);
@@ -226,23 +238,22 @@ bool Earnings_Module::WriteToLocal() {
     // Only rewards of runs are stored, and none that was earned without a login.
     if (!earning->IsRunReward() || earning->uin == 0) continue;
     Json::List ownedBefore;
-    if (earning->ownedBefore) ownedBefore.push_back(*earning->ownedBefore);
+    if (earning->IsInDoubt()) ownedBefore.push_back(*earning->ownedBefore);
     list.push_back(Json::Members{{"uin", earning->uin},
                                  {"request", ToBase64(earning->request->Encoded())},
                                  {"asked", earning->unansweredRequests},
                                  {"had", std::move(ownedBefore)}});
   }
   const std::string text = list.empty() ? "" : Json(std::move(list)).ToString();
-  if (std::exchange(storedText, text) != text) SaveLocalData::SetString(storageKey, text);
+  if (SaveLocalData::GetString(storageKey, "") != text) SaveLocalData::SetString(storageKey, text);
   const bool isSaved = SaveLocalData::Save();  // also without a change, since the last attempt may have failed
   for (const auto& earning : earnings) {
-    if (isSaved && earning->isFromDisk) earning->hasNoCountOnDisk = !earning->ownedBefore;
+    if (isSaved) earning->isCountOnDisk = earning->IsInDoubt();
   }
-  return isSaved;
 }
 
 void Earnings_Module::ReadFromLocal() {
-  storedText = SaveLocalData::GetString(storageKey, "");
+  const std::string storedText = SaveLocalData::GetString(storageKey, "");
   if (storedText.empty()) return;
   try {
     const Json list = Json::Parse(storedText);
@@ -256,7 +267,7 @@ void Earnings_Module::ReadFromLocal() {
       const auto& ownedBefore = entry["had"].Items();
       if (ownedBefore.size() == 1) reward->ownedBefore = ownedBefore[0].Long();
       reward->isFromDisk = true;
-      reward->hasNoCountOnDisk = !reward->ownedBefore;
+      reward->isCountOnDisk = reward->IsInDoubt();
       if (reward->items.empty())
         Diagnostic::Error("Earnings_Module: a reward of {0} is damaged", reward->uin);
       else

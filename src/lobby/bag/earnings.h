@@ -1,18 +1,22 @@
 // Items that the player has earned: the reward of a run, or what an ad pays for. Each earning is requested until the
-// lobby server has credited it or refused it for good, but it is credited only once. If the player has no room for the
-// reward of a run, it waits for his next login. Rewards of runs are also stored on this device. What an ad pays for is
-// lost if the client ends.
+// lobby server has credited it or refused it for good, but it is credited only once. Rewards of runs are also stored on
+// this device. What an ad pays for is lost if the client ends.
 //
 // A feature calls RequestItems() in place of ProtoController::SendRequest(), and tells which items it will get:
 //   Earnings_Module::RequestItems({item}, E_MSG_ID_BUY_SALE_ITEM, request, this, &Shop_Module::OnBought);
 //
 // An earning is requested alone, while no other request could change what the player owns. Before that, this module
-// notes how much of it he owns. If no reply comes, the lists of the next login decide: if he owns more, the server has
-// credited the earning. If not, it is requested again, once after each login. After an earning's first lost reply, the
-// client logs in again at once. Later ones wait for another login. After ten requests in a row without a reply, the
-// earning is given up.
+// notes how much of it he owns. If the server neither accepts the request nor refuses it for good, it may have credited
+// the earning all the same, or a part of it. So the earning is in doubt until this module has compared what he owns
+// now. If he owns more, the earning ends. If not, it waits for his next entry into the game: a login, or his return
+// after a lost connection. Then it is requested again.
+//
+// After an earning's first lost reply, the client enters the game again at once, since this brings new lists. After
+// later ones, it compares with the lists that it has by then, and after a lost connection with those of the next entry.
+// After ten requests in a row without a reply, the earning is given up.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -31,10 +35,8 @@ class Earnings_Module : public Module<Earnings_Module> {
   static void RequestItems(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& request, Owner* owner,
                            void (Base::*onReply)(const Request&, const Ref<Reply>&),
                            OnRefusal onRefusal = OnRefusal::ShowErrorToPlayer) {
-    const auto earning = Make<TypedEarning<Request, Reply>>(id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
-                                                            Handler<const Request&, const Ref<Reply>&>(owner, onReply));
-    earning->items = std::move(items);
-    GetModule().Add(earning);
+    GetModule().Add(Make<Earning>(std::move(items), id, request, onRefusal, Handler<>(owner, &Owner::Refresh),
+                                  Handler(owner, onReply)));
   }
 
   // --- the reward of a run
@@ -55,77 +57,85 @@ class Earnings_Module : public Module<Earnings_Module> {
     const bool isEarning = GetModule().CountPending(id, claim) > 0 && ProtoController::HasPendingRequests();
     return isEarning || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
   }
-  void Refresh();                  // after a login: requests again what the server has not credited
-  void OnList() { QueueCheck(); }  // after each list of the bag or the warehouse
+  void Refresh();                 // after each entry: requests again what the server has not credited
+  void OnList() { QueueStep(); }  // after each list of the bag or the warehouse
 
  private:
+  enum class Result {
+    Credited,
+    Unknown,        // the server may have credited the earning
+    RefusedForNow,  // it may be accepted after the next entry
+    RefusedForGood
+  };
+
   struct Earning : Object {
-    Earning(E_MSG_ID id, Ref<TarsStruct> request) : id(id), request(std::move(request)) {}
-    virtual void SendRequest() = 0;
+    template <class Request, class Reply>
+    Earning(std::vector<PropData> items, E_MSG_ID id, const Ref<Request>& typedRequest, OnRefusal onRefusal,
+            Handler<> refresh, Handler<const Request&, const Ref<Reply>&> onReply)
+        : items(std::move(items)), id(id), request(typedRequest), onRefusal(onRefusal), refresh(refresh) {
+      sendRequest = [=, this] {
+        ProtoController::SendRequest(id, typedRequest, this, &Earning::OnReply<Request, Reply>,
+                                     OnRefusal::CallbackHandlesError);
+      };
+      callOwner = [=](const Ref<TarsStruct>& reply) {
+        onReply(*typedRequest, Ref<Reply>(static_cast<Reply*>(reply.Get())));
+      };
+    }
+    template <class Request, class Reply>
+    void OnReply(const Request&, const Ref<Reply>& reply) {
+      GetModule().OnReply(Ref<Earning>(this), reply, reply ? std::optional<int>(reply->iRet) : std::nullopt);
+    }
+    void TellOwner(const Ref<TarsStruct>& reply, std::optional<int> errorCode) const;
+
     bool IsOfThisAccount() const { return uin == Session::Uin; }
     bool IsRunReward() const { return id == E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM; }
+    bool IsInDoubt() const { return ownedBefore.has_value(); }
     std::optional<int64_t> CountOwned() const;
     bool IsCredited() const;
+    Result ResultOf(std::optional<int> errorCode) const;
+
+    // --- what was earned
+    const std::vector<PropData> items;  // what the request brings
+    int64_t uin = Session::Uin;         // the account that has earned it
     const E_MSG_ID id;
     const Ref<TarsStruct> request;
-    std::vector<PropData> items;  // what the request brings
-    int64_t uin = Session::Uin;   // the account that has earned it
-    // CountOwned() before the last request. Empty: not requested, or its result is known.
-    std::optional<int64_t> ownedBefore;
-    int unansweredRequests = 0;   // in a row
-    bool waitsForLogin = false;   // requested since the last login, so not again before the next one
-    bool hasCausedLogin = false;  // to see a result; only once, since the server may never reply
-    bool isFromDisk = false;      // earned before the client's start
-    // For isFromDisk: the disk has no ownedBefore, so each start of the client requests this earning. If the disk is
-    // full, it isn't requested, or the server would credit it at each start.
-    bool hasNoCountOnDisk = false;
-  };
-  template <class Request, class Reply>
-  struct TypedEarning : Earning {
-    TypedEarning(E_MSG_ID id, const Ref<Request>& request, OnRefusal onRefusal, Handler<> refresh,
-                 Handler<const Request&, const Ref<Reply>&> callOwner)
-        : Earning(id, request), refresh(refresh), onRefusal(onRefusal), callOwner(callOwner) {}
-    void SendRequest() override {
-      const Ref<Request> typedRequest(static_cast<Request*>(request.Get()));
-      ProtoController::SendRequest(id, typedRequest, this, &TypedEarning::OnReply, OnRefusal::CallbackHandlesError);
-    }
-    void OnReply(const Request& typedRequest, const Ref<Reply>& reply) {
-      const Ref<Earning> thisEarning(this);  // keeps this object, which the module may release now
-      const std::optional<int> errorCode = reply ? std::optional<int>(reply->iRet) : std::nullopt;
-      const bool isKept = GetModule().OnResult(thisEarning, errorCode);
-      if (isKept || !reply) return callOwner(typedRequest, nullptr);
-      const bool isErrorShownHere = errorCode != 0 && onRefusal == OnRefusal::ShowErrorToPlayer;
-      if (!isErrorShownHere) return callOwner(typedRequest, reply);
-      ProtoErrorTip::ShowTips(*errorCode);
-      callOwner(typedRequest, nullptr);
-      refresh();  // the server may refuse because it has credited this before
-    }
-    const Handler<> refresh;  // the owner's Refresh(). ProtoController also looks for a member with this name
+
+    // --- the feature that gets the reply
     const OnRefusal onRefusal;
-    const Handler<const Request&, const Ref<Reply>&> callOwner;
+    const Handler<> refresh;  // its Refresh(). ProtoController also looks for a member with this name
+    std::function<void()> sendRequest;
+    std::function<void(const Ref<TarsStruct>& reply)> callOwner;
+
+    // --- the requests so far
+    std::optional<int64_t> ownedBefore;  // CountOwned() before the last request. Empty: not in doubt
+    int unansweredRequests = 0;          // in a row
+    bool waitsForEntry = false;          // requested since the last entry, so not again before the next one
+    bool hasCausedEntry = false;         // to see a result; only once, since the server may never reply
+    bool isFromDisk = false;             // earned before the client's start
+    bool isCountOnDisk = false;          // the disk has ownedBefore, too
   };
+
+  void ClearData() override { earnings.clear(), storedReward = lastRequested = nullptr; }
+  bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
+
+  void Add(const Ref<Earning>& earning);
+  void OnReply(const Ref<Earning>& earning, const Ref<TarsStruct>& reply, std::optional<int> errorCode);
+  void QueueStep();  // each change leads here. Then one of the next two follows
+  void EndDoubt(const Ref<Earning>& earning);
+  void RequestNext(const Ref<Earning>& earning);
+  Ref<Earning> FindInDoubt() const;
+  Ref<Earning> FindNext() const;
+  bool MayItemsCome() const;
+
   Ref<Earning> CreateRunReward(const Ref<TMsgReqBatchChangeItemNum>& request);
   // The reply itself changes nothing: the server's notification brings the items.
   void OnRunReward(const TMsgReqBatchChangeItemNum&, const Ref<TMsgResBatchChangeItemNum>&) {}
-  void ClearData() override { earnings.clear(), storedReward = lastEnded = nullptr; }
-  bool KeepsDataAtLogout() const override { return true; }  // the earnings of each account wait for its next login
-  void Add(const Ref<Earning>& earning);
-  // Each of these steps leads to the next one, and the last to the first, as long as there is an earning to request.
-  void QueueRequest();  // behind what the player has pressed
-  void SendNext();
-  bool OnResult(const Ref<Earning>& earning, std::optional<int> errorCode);
-  void QueueCheck();  // before what the player has pressed
-  void Check();
+  void WriteToLocal();
 
-  void Settle();
-  bool WriteToLocal();  // false: the disk doesn't have the newest state, for example because it is full
-  bool HasWork() const;
-  bool MayItemsCome() const;
   std::vector<Ref<Earning>> earnings;  // of all accounts, the oldest first
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
-  std::string storedText;              // the rewards of runs, as SaveLocalData has them
-  Ref<Earning> lastEnded;              // its items may come until notificationDeadline. Null: none
-  double notificationDeadline = 0;     // s, by Time::RealNow()
-  int newestTurn = 0;                  // how many were requested; see QueueRequest()
+  Ref<Earning> lastRequested;          // null: none
+  double notificationDeadline = 0;     // s, by Time::RealNow(): until then, the items of lastRequested may come
+  int newestStep = 0;                  // how many were queued
   bool hasShownRefusal = false;        // the player has read why an earning waits
 };
