@@ -26,7 +26,7 @@ class ProtoController : public MessageRouter<ProtoController> {
 
   // Sends a request, and calls `onReply` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
-  // Main thread. The reply is null if
+  // Main thread. The request isn't pending any more then. The reply is null if
   // - the server refuses; see OnRefusal for the other way
   // - the reply can't be decoded, or none comes for 75 s (for logins and registrations: 120 s)
   // - the connection is lost.
@@ -104,6 +104,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // Calls `turn` when a request of the player that is made now would be sent, and all received messages have been
   // handled. The requests that `turn` makes are sent at once, so they can rely on what it has seen. Others don't wait
   // for their replies. `turn` is not called if the connection ends before.
+  //
+  // All three call a single turn in each frame. So a turn that requests itself again looks once in each frame.
   static void RunInTurn(std::function<void()> turn) { QueueTurn(queued.end(), Sender::Turn, std::move(turn)); }
 
   // --- for the connection
