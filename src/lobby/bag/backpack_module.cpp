@@ -196,8 +196,9 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notifica
   ReplaceBag(stacks);
 }
 
-// Takes over what a message of the server has changed. The battle shows what the hero has gained. So it gets what the
-// bag has more of an item than before, in all slots together: the server may only have moved the rest.
+// Takes over what a message of the server has changed. The battle adds what it gets here to what the hero carries. So
+// it only gets how many more of an item there are than before, in all slots together: the others
+// may only have changed their slots.
 void BackPack_Module::ReplaceBag(std::vector<PropData> newStacks) {
   std::map<std::pair<int, int64_t>, int> gainedCounts;  // by id and unique id
   for (const PropData& stack : newStacks) gainedCounts[{stack.IiD, stack.UID}] += stack.Numebr;
@@ -301,7 +302,7 @@ void BackPack_Module::OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>&
 
 void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
   const ModuleData& data = GetModuleData();
-  const bool isActionQueued =  // a move, or an earlier call of this function
+  const bool isActionQueued =  // to move or tidy, or from an earlier call of this function
       std::ranges::any_of(data.changes, [](const Ref<Change>& change) { return change->action != nullptr; });
   if (isActionQueued || IsMovePending() || data.isReplyLost)
     Queue(Make<Change>(Change::Action, std::move(action)));
@@ -335,7 +336,7 @@ void BackPack_Module::SendChangeItemReq(const std::vector<PropData>& props, Orgi
 void BackPack_Module::Queue(const Ref<Change>& change) {
   auto& changes = GetModuleData().changes;
   changes.push_back(change);
-  // If there are other changes, a turn is queued already, or follows their replies.
+  // If there are other changes, a turn is queued already, or follows the next reply or list.
   const bool isAlone = changes.size() == 1;
   if (isAlone) QueueTurn();
 }
@@ -351,8 +352,7 @@ void BackPack_Module::OnTurn() {
   if (data.isStale || IsReplyPending()) return;
 
   const bool isShown = std::ranges::all_of(data.changes, [&](const Ref<Change>& change) {
-    const bool changesNothing = change->state == Change::Queued || change->state == Change::Failed;
-    return changesNothing || data.CountRest(*change) == 0;
+    return change->state == Change::Queued || change->isRefused || data.CountRest(*change) == 0;
   });
   // The notification about the bag may come after the reply, or get lost.
   const bool mayStillCome = Time::RealNow() < data.notificationDeadline;
@@ -378,7 +378,7 @@ void BackPack_Module::SendNext() {
     return first->action();
   }
   for (const auto& change : changes) {
-    // A new tool only gets its unique id from the server, so it could be taken for a used one that comes with it.
+    // Not a new tool and a used one together: the new one has no unique id yet, so nobody could tell which has come.
     const bool isInGroup = change->kind == first->kind && change->item.UID == first->item.UID;
     if (!isInGroup) continue;
     if (PrepareRequest(*change))
@@ -390,8 +390,8 @@ void BackPack_Module::SendNext() {
   if (!IsReplyPending()) QueueTurn();  // there was nothing to request
 }
 
-// Finds the newest slot of an item that leaves the bag. Returns false if the item is gone, or if a price isn't there in
-// full.
+// Finds the newest slot of an item that leaves the bag. Returns false if the item is gone, or if no single slot has
+// enough for a price.
 bool BackPack_Module::PrepareRequest(Change& change) {
   if (!change.IsRemoval()) return true;
   const PropData* const stack = GetModuleData().Find(change.item);
@@ -405,13 +405,14 @@ bool BackPack_Module::PrepareRequest(Change& change) {
 
 void BackPack_Module::SendRequest(const Ref<Change>& change) {
   const ModuleData& data = GetModuleData();
-  change->state = Change::Requested;
-  ++change->requests;
-  change->countAfter = data.CountItems(change->item);
-  for (const auto& other : data.changes) {  // this one, and those that were requested just before
+  change->countAfter = data.CountItems(change->item) + change->AddedCount();
+  for (const auto& other : data.changes) {  // those that were requested just before
     if (other->state == Change::Requested && IsSameItem(other->item, change->item))
       change->countAfter += other->AddedCount();
   }
+  change->state = Change::Requested;
+  change->isRefused = false;
+  ++change->requests;
   const auto request = ToRequest(change->item);
   request->iItemCount = change->AddedCount();
   ProtoController::SendRequest(E_MSG_ID_CHANGE_ITEM_NUM, request, this, &BackPack_Module::OnCountChanged, change,
@@ -430,9 +431,8 @@ Ref<TMsgReqGetItem> BackPack_Module::ToRequest(const PropData& item) {
 
 void BackPack_Module::OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGetItem>& reply,
                                      const Ref<Change>& change) {
-  const bool isRefused = reply && reply->iRet != 0;
-  if (isRefused) ProtoErrorTip::ShowTips(reply->iRet);
-  if (reply) change->state = isRefused ? Change::Failed : Change::Done;
+  change->isRefused = reply && reply->iRet != 0;
+  if (change->isRefused) ProtoErrorTip::ShowTips(reply->iRet);
   OnReply(reply);
 }
 
@@ -440,41 +440,43 @@ void BackPack_Module::OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGet
 void BackPack_Module::OnReply(const Ref<TarsStruct>& reply) {
   ModuleData& data = GetModuleData();
   if (!reply) data.isReplyLost = true;
-  data.notificationDeadline = Time::RealNow() + 1;
+  constexpr double longestDelay = 1;  // s, of the notification about the bag
+  data.notificationDeadline = Time::RealNow() + longestDelay;
   const bool isLast = !IsReplyPending();
   if (isLast) QueueTurn();
 }
 
-// Ends the requested changes. Replies don't say which request they belong to. So if one is lost, the others may belong
-// to other changes, and the bag tells for all of them what the server has done.
 void BackPack_Module::EndRequested() {
   ModuleData& data = GetModuleData();
-  const bool isInDoubt = std::exchange(data.isReplyLost, false);
   for (const auto& change : data.changes) {
-    if (change->state == Change::Queued) continue;
-
-    // How many of its items have come or gone, and how many not?
-    PropData done = change->item;
-    PropData& rest = change->item;
-    if (isInDoubt)
-      rest.Numebr = data.CountRest(*change);
-    else if (change->state == Change::Done)
-      rest.Numebr = 0;
-    done.Numebr -= rest.Numebr;
-
-    // The rest is requested again if the reply is lost. A pick-up isn't dropped instead: the hero may be in a fight or
-    // on his way out of the map, and never see it on the ground.
-    constexpr int maxRequests = 3;  // the request itself may be what makes the server close the connection
-    const bool isRepeated = isInDoubt && change->requests < maxRequests;
-    if (rest.Numebr == 0)
-      change->state = Change::Done;
-    else
-      change->state = isRepeated ? Change::Queued : Change::Failed;
-
-    if (change->kind == Change::Discard && done.Numebr > 0) world.Drop(done);
-    if (change->kind == Change::PickUp && change->state == Change::Failed) world.DropUncarried(rest);
+    if (change->state == Change::Requested) EndRequest(*change);
   }
+  data.isReplyLost = false;
   RemoveEnded();
+}
+
+// Replies don't say which request they belong to. So if one of a group is lost, the others may belong to other changes.
+// Then the bag tells for all of them what the server has done, and the rest is requested again. The rest of a pick-up
+// isn't dropped instead: the hero may be in a fight or on his way out of the map, and never see it on the ground.
+void BackPack_Module::EndRequest(Change& change) {
+  const ModuleData& data = GetModuleData();
+  int rest = change.isRefused ? change.item.Numebr : 0;  // how many of the items haven't come or gone
+  if (data.isReplyLost) rest = data.CountRest(change);
+
+  PropData done = change.item;
+  done.Numebr -= rest;
+  if (change.kind == Change::Discard && done.Numebr > 0) world.Drop(done);
+
+  constexpr int maxRequests = 3;  // the request itself may be what makes the server close the connection
+  change.item.Numebr = rest;
+  if (rest == 0) {
+    change.state = Change::Done;
+  } else if (data.isReplyLost && change.requests < maxRequests) {
+    change.state = Change::Queued;
+  } else {
+    change.state = Change::Failed;
+    if (change.kind == Change::PickUp) world.DropUncarried(change.item);
+  }
 }
 
 void BackPack_Module::RemoveEnded() {

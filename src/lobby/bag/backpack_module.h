@@ -40,10 +40,10 @@ class BackPack_Module : public Module<BackPack_Module> {
       Action    // a move, or what WhenSlotsAreKnown() has delayed
     };
     enum State {
-      Queued,     // waits for its turn
-      Requested,  // no reply has come yet, or it is lost
-      Done,       // the server has accepted it
-      Failed      // the server has refused it, or the item is gone
+      Queued,     // waits to be sent, or to be sent again
+      Requested,  // until the bag shows the result
+      Done,       // the server has done it
+      Failed      // refused, given up after three requests, or the items are gone
     };
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
     Change(Kind kind, std::function<void()> action) : kind(kind), action(std::move(action)) {}
@@ -53,10 +53,11 @@ class BackPack_Module : public Module<BackPack_Module> {
     State state = Queued;
     const std::function<void()> action;  // of Tidy and Action. They leave the queue when it is called
 
-    // --- of the others
-    PropData item;       // Numebr: how many come or go. If the result is lost for a part of them, only this rest
-    int requests = 0;    // how many were sent
-    int countAfter = 0;  // of this item in the bag, after this change and those that were requested just before
+    // --- of PickUp, Discard and Consume
+    PropData item;           // Numebr: how many come or go. After a lost reply: how many of them still have to
+    int requests = 0;        // how many were sent
+    bool isRefused = false;  // the server has refused the last one
+    int countAfter = 0;      // of this item in the bag, after this change and those that were requested just before
   };
 
   struct ModuleData {
@@ -80,7 +81,8 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   void Refresh() { SendPropAllDataReq(); }  // ProtoController also calls this after a lost reply
   void SendPropAllDataReq();                // requests the whole bag
-  void RefreshIfStale();                    // the same if the list is missing. Otherwise, it comes after a pause
+  // The same, but only if the list is missing. Without this call, the list would come after a pause.
+  void RefreshIfStale();
 
   // --- single items
   void PickUp(const PropData& item);  // if the bag has no room, the item lies before the hero again
@@ -134,6 +136,7 @@ class BackPack_Module : public Module<BackPack_Module> {
   void OnTidied(const TMsgReqTidyBag&, const Ref<TMsgRspTidyBag>& reply);
   void OnReply(const Ref<TarsStruct>& reply);
   void EndRequested();
+  void EndRequest(Change& change);
   void RemoveEnded();
 
   BagInWorld world;

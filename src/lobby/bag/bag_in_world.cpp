@@ -22,11 +22,11 @@ void BagInWorld::OnWorldReady(const std::vector<PropData>& bag) {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);
+  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);  // these aren't in the bag any more
 }
 
-// A run leaves out loot for the warehouse, which it has counted when the hero picked it up. Without a world nothing is
-// sent: the next one begins with the whole bag.
+// In a run, loot for the warehouse is left out: the battle has counted it when the hero picked it up. Without a world,
+// nothing is sent: the next one begins with the whole bag.
 void BagInWorld::Add(const PropData& item) const {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!hasWorld || !row) return;
@@ -43,6 +43,6 @@ void BagInWorld::Drop(const PropData& item) {
 
 // The battle subtracts each dropped item from those that the hero carries. So this one is added first.
 void BagInWorld::DropUncarried(const PropData& item) {
-  if (hasWorld) X2LBridge::Send_MLEvent_PropPick(item);
+  Add(item);
   Drop(item);
 }

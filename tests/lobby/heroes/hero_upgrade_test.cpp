@@ -300,7 +300,7 @@ TEST_F(HeroUpgradeTest, APaymentRaisesTheClassOfTheHeroInTheNextTown) {
   RunSeconds(1);
   ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
   player.EnterTown();
-  RunFrames();
+  RunSeconds(1);  // until the bag shows the payment
   EXPECT_TRUE(classes.RaiseIfPaid());
   EXPECT_EQ(classes.GetStrengthenData(ranger).lv, 1);
 }
@@ -325,7 +325,7 @@ TEST_F(HeroUpgradeTest, APaymentWhoseBagChangeComesLateRaisesOnlyOneClass) {
   });
   for (const bool isAccepted : {true, false}) {
     ASSERT_EQ(classes.RequestRaise(ranger), IntensifyPower_Module::RaiseResult::Requested);
-    RunSeconds(1);
+    RunSeconds(2);  // after 1 s, the client doesn't wait for the bag any more
     EXPECT_EQ(classes.RaiseIfPaid(), isAccepted);
   }
 }
