@@ -44,11 +44,11 @@ std::optional<int64_t> Earnings_Module::Earning::CountOwned() const {
 
 // True if the player owns more than before the last request, also if only a part has come. Another request would bring
 // this part twice.
-bool Earnings_Module::Earning::IsCredited() const { return IsInDoubt() && CountOwned() > ownedBefore; }
+bool Earnings_Module::Earning::PlayerOwnsMore() const { return IsInDoubt() && CountOwned() > ownedBefore; }
 
 // Tells what a reply means. errorCode: empty if none came.
 Earnings_Module::Result Earnings_Module::Earning::ResultOf(std::optional<int> errorCode) const {
-  if (errorCode == 0 || IsCredited()) return Result::Credited;
+  if (errorCode == 0 || PlayerOwnsMore()) return Result::Credited;
   if (!errorCode || IsServerFailure(*errorCode)) return Result::Unknown;
   // The server has refused it, for example because the player has no room for the reward of a run.
   const bool isRoomMissing = errorCode == E_SVR_RET_BAG_ITEM_FULL || errorCode == E_SVR_RET_GOODS_LIMIT_MAX;
@@ -68,9 +68,14 @@ void Earnings_Module::Earning::TellOwner(const Ref<TarsStruct>& reply, std::opti
 }
 
 int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const {
-  return int(std::ranges::count_if(earnings, [&](const auto& earning) {
-    return earning->IsOfThisAccount() && earning->id == id && earning->request->Encoded() == request.Encoded();
-  }));
+  return int(std::ranges::count_if(
+      earnings, [&](const auto& earning) { return earning->IsOfThisAccount() && earning->HasRequest(id, request); }));
+}
+
+bool Earnings_Module::IsWaitingForTurn(E_MSG_ID id, const TarsStruct& request) const {
+  return std::ranges::any_of(earnings, [&](const auto& earning) {
+    return earning->IsOfThisAccount() && !earning->waitsForEntry && earning->HasRequest(id, request);
+  });
 }
 
 // --- changes: each of them leads to QueueStep()
@@ -116,37 +121,39 @@ void Earnings_Module::OnReply(const Ref<Earning>& earning, const Ref<TarsStruct>
 
 // --- steps
 
-// Queues what has to happen next. If an older step is still queued, that one does nothing any more.
+// Queues what has to happen next.
 void Earnings_Module::QueueStep() {
-  const auto ifNewest = [this, number = ++newestStep](auto step) {
+  const int thisStep = ++newestStep;  // older ones that are still queued do nothing any more
+  const auto ifNewest = [=, this](auto step) {
     return [=, this] {
-      if (number == newestStep) step();
+      if (thisStep == newestStep) step();
     };
   };
   const Ref inDoubt = FindInDoubt(), next = FindNext();
-  const bool hasWork = inDoubt || next;  // a turn for nothing would only delay all other requests
-  const bool isResultHidden = inDoubt && !NetWorkMgr::IsConnected();  // the next entry queues another step
-  if (!hasWork || isResultHidden) return;
+  const bool hasWork = inDoubt || next;
+  if (!hasWork) return;  // a turn for nothing would only delay all other requests
+  // Without a connection, only the next entry brings the lists that show the result. Then another step is queued.
+  if (inDoubt && !NetWorkMgr::IsConnected()) return;
 
   // What the player has pressed could bring the same items, so the first two steps go before it. But the request goes
   // behind it, or a button would wait for all earnings.
   if (MayItemsCome())
-    ProtoController::RunExclusivelyNext(ifNewest([this] { QueueStep(); }));  // looks again in the next frame
+    ProtoController::RunExclusivelyNext(ifNewest([this] { QueueStep(); }));  // looks again in a later frame
   else if (inDoubt)
     ProtoController::RunExclusivelyNext(ifNewest([=, this] { EndDoubt(inDoubt); }));
   else
     ProtoController::RunExclusively(ifNewest([=, this] { RequestNext(next); }));
 }
 
-// Returns the earning in doubt, or null. No other one is requested meanwhile, since it could bring the same items. So
-// there is one at most, but the disk may have several.
+// Returns this account's earning in doubt, or null. No other one is requested meanwhile, since it could bring the same
+// items. So there is one at most, but an older version may have stored several.
 Ref<Earnings_Module::Earning> Earnings_Module::FindInDoubt() const {
   const auto found = std::ranges::find_if(
       earnings, [](const auto& earning) { return earning->IsOfThisAccount() && earning->IsInDoubt(); });
   return found == earnings.end() ? nullptr : *found;
 }
 
-// Returns the earning to request next. Null: there is none, or its list is missing.
+// Returns the earning to request next. Null: there is none, or only some whose lists are missing.
 Ref<Earnings_Module::Earning> Earnings_Module::FindNext() const {
   Ref<Earning> next;
   for (const auto& earning : earnings) {
@@ -161,7 +168,7 @@ Ref<Earnings_Module::Earning> Earnings_Module::FindNext() const {
 // True while the items of the last request may still come, since their notification may follow the reply. They must not
 // be taken for those of the next earning.
 bool Earnings_Module::MayItemsCome() const {
-  return lastRequested && !lastRequested->IsCredited() && Time::RealNow() < notificationDeadline;
+  return lastRequested && !lastRequested->PlayerOwnsMore() && Time::RealNow() < notificationDeadline;
 }
 
 // Removes the earning if the server has credited it. If not, it can be requested again.
@@ -170,7 +177,7 @@ void Earnings_Module::EndDoubt(const Ref<Earning>& earning) {
   // The server may close each connection at a certain request. So there is a limit, or the player couldn't play.
   constexpr int maxUnansweredRequests = 10;
   const bool isGivenUp = earning->unansweredRequests >= maxUnansweredRequests;
-  if (earning->IsCredited() || isGivenUp)
+  if (earning->PlayerOwnsMore() || isGivenUp)
     std::erase(earnings, earning);
   else
     earning->ownedBefore.reset();  // what the player gets from now on is something else
@@ -183,7 +190,7 @@ void Earnings_Module::RequestNext(const Ref<Earning>& earning) {
   earning->waitsForEntry = true;
   earning->ownedBefore = earning->CountOwned();
   ++earning->unansweredRequests;
-  WriteToLocal();  // before the request: if the client ends now, the next one has to know that it was sent
+  WriteToLocal();  // before the request: if the client ends now, its next start has to compare, too
   // If the disk is full, the earning stays there without ownedBefore. Then the server would credit it at each start.
   const bool wouldRepeatAtEachStart = earning->isFromDisk && !earning->isCountOnDisk;
   if (!wouldRepeatAtEachStart) return earning->sendRequest();
@@ -227,7 +234,7 @@ void Earnings_Module::DropStoredReward() {
 
 static constexpr const char* storageKey = "run_rewards";
 
-// Writes a list with an entry for each reward, such as
+// Writes a list with an object for each reward, such as
 //   {"uin":77,"request":"…","asked":1,"had":[3]}
 // "request" is the record in base 64, "asked" is unansweredRequests, and "had" has ownedBefore, if there is one.
 void Earnings_Module::WriteToLocal() {

@@ -8,12 +8,12 @@
 // An earning is requested alone, while no other request could change what the player owns. Before that, this module
 // notes how much of it he owns. If the server neither accepts the request nor refuses it for good, it may have credited
 // the earning all the same, or a part of it. So the earning is in doubt until this module has compared what he owns
-// now. If he owns more, the earning ends. If not, it waits for his next entry into the game: a login, or his return
-// after a lost connection. Then it is requested again.
+// now. If he owns more, the earning ends. If not, it is requested again, but only once after each entry into the game:
+// a login, or his return after a lost connection.
 //
-// After an earning's first lost reply, the client enters the game again at once, since this brings new lists. After
-// later ones, it compares with the lists that it has by then, and after a lost connection with those of the next entry.
-// After ten requests in a row without a reply, the earning is given up.
+// The first time that an earning gets no reply, or only an error of the server itself, the client enters the game again
+// at once, since this brings new lists. Later, it compares with the lists that it has by then, and after a lost
+// connection with those of the next entry. After ten requests in a row without a reply, the earning is given up.
 #pragma once
 
 #include <functional>
@@ -49,13 +49,14 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
-  // True while the same reward is being claimed, with an ad or without. A claim with an ad is an earning, and may still
-  // wait here for the replies to other requests. Sets claim.bAdDouble.
+  // True if such an earning will be requested as soon as possible. False if it waits for the player's next entry.
+  bool IsWaitingForTurn(E_MSG_ID id, const TarsStruct& request) const;
+  // True while the same reward is being claimed, with an ad or without. A claim with an ad is an earning, so it may
+  // still wait here for its turn. Sets claim.bAdDouble.
   template <class Claim>
   static bool IsBeingClaimed(E_MSG_ID id, Claim& claim) {
     claim.bAdDouble = true;
-    const bool isEarning = GetModule().CountPending(id, claim) > 0 && ProtoController::HasPendingRequests();
-    return isEarning || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
+    return GetModule().IsWaitingForTurn(id, claim) || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
   }
   void Refresh();                 // after each entry: requests again what the server has not credited
   void OnList() { QueueStep(); }  // after each list of the bag or the warehouse
@@ -88,10 +89,13 @@ class Earnings_Module : public Module<Earnings_Module> {
     void TellOwner(const Ref<TarsStruct>& reply, std::optional<int> errorCode) const;
 
     bool IsOfThisAccount() const { return uin == Session::Uin; }
+    bool HasRequest(E_MSG_ID otherId, const TarsStruct& other) const {
+      return id == otherId && request->Encoded() == other.Encoded();
+    }
     bool IsRunReward() const { return id == E_MSG_ID::E_MSG_ID_BATCH_CHANGE_ITEM_NUM; }
     bool IsInDoubt() const { return ownedBefore.has_value(); }
     std::optional<int64_t> CountOwned() const;
-    bool IsCredited() const;
+    bool PlayerOwnsMore() const;
     Result ResultOf(std::optional<int> errorCode) const;
 
     // --- what was earned
@@ -102,7 +106,7 @@ class Earnings_Module : public Module<Earnings_Module> {
 
     // --- the feature that gets the reply
     const OnRefusal onRefusal;
-    const Handler<> refresh;  // its Refresh(). ProtoController also looks for a member with this name
+    const Handler<> refresh;  // its Refresh(). ProtoController finds this member by its name
     std::function<void()> sendRequest;
     std::function<void(const Ref<TarsStruct>& reply)> callOwner;
 
@@ -112,7 +116,7 @@ class Earnings_Module : public Module<Earnings_Module> {
     bool waitsForEntry = false;          // requested since the last entry, so not again before the next one
     bool hasCausedEntry = false;         // to see a result; only once, since the server may never reply
     bool isFromDisk = false;             // earned before the client's start
-    bool isCountOnDisk = false;          // the disk has ownedBefore, too
+    bool isCountOnDisk = false;          // the disk has an ownedBefore, perhaps an older one
   };
 
   void ClearData() override { earnings.clear(), storedReward = lastRequested = nullptr; }
@@ -120,7 +124,7 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   void Add(const Ref<Earning>& earning);
   void OnReply(const Ref<Earning>& earning, const Ref<TarsStruct>& reply, std::optional<int> errorCode);
-  void QueueStep();  // each change leads here. Then one of the next two follows
+  void QueueStep();  // call it after each change. It queues one of the next two, if needed
   void EndDoubt(const Ref<Earning>& earning);
   void RequestNext(const Ref<Earning>& earning);
   Ref<Earning> FindInDoubt() const;
@@ -136,6 +140,6 @@ class Earnings_Module : public Module<Earnings_Module> {
   Ref<Earning> storedReward;           // of the run that is being played, or whose result is shown. Null: none
   Ref<Earning> lastRequested;          // null: none
   double notificationDeadline = 0;     // s, by Time::RealNow(): until then, the items of lastRequested may come
-  int newestStep = 0;                  // how many were queued
+  int newestStep = 0;                  // counts the calls of QueueStep()
   bool hasShownRefusal = false;        // the player has read why an earning waits
 };

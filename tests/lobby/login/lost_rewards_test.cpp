@@ -78,7 +78,7 @@ struct LostRewards : LoginTest {
 
 // --- rewards of runs
 
-TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextLogin) {
+TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextEntry) {
   std::vector<std::string> log;
   bool doesReply = false;
   server.OnPlayerEnter([&](const LobbyAccount&) { log.push_back("enters"); });
@@ -91,7 +91,7 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextLogi
     RunSeconds(3 * timedOutAndRepeated);  // until the client sends nothing more
     return std::exchange(log, {});
   };
-  // The client enters once for each reward, and gives up until the next login.
+  // The client enters once for each reward, and gives up until the next entry.
   EXPECT_THAT(earnBeans(1), ElementsAre("requests 1", "enters", "requests 1"));
   // The second reward causes another entry, and after each entry the client requests all that is missing. It begins
   // with the rewards that got no reply the fewest times.
@@ -104,7 +104,7 @@ TEST_F(LostRewards, ARewardWithoutAReplyIsRequestedTwiceAndAgainAfterTheNextLogi
 }
 
 // The server forgets both requests for a reward. What the player gets later must not be mistaken for it.
-TEST_F(LostRewards, ARewardComesWithTheNextLoginIfItsServiceWasSilentForMinutes) {
+TEST_F(LostRewards, ARewardComesAfterTheNextEntryIfItsServiceWasSilentForMinutes) {
   const int beansBefore = account.OwnedCount(beans);
   server.IgnoreNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM);
   bool ignoresSecondRequest = true;
@@ -167,7 +167,7 @@ TEST_F(LostRewards, ARewardIsNotCreditedTwiceIfABusyServerRefusesItsList) {
   }
 }
 
-// The bag was full for the first reward, so that one waits for the next login. The second one is requested while the
+// The bag was full for the first reward, so that one waits for the next entry. The second one is requested while the
 // client still waits for parts of the first.
 TEST_F(LostRewards, TheNextRewardIsNotMistakenForAPartOfARefusedOne) {
   const int breadBefore = account.OwnedCount(items::bread);
@@ -204,10 +204,10 @@ TEST_F(LostRewards, APartOfARefusedRewardIsNotMistakenForTheNextOne) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
   server.DisconnectAll();
   RunSeconds(reconnectedAndRepeated);
-  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);  // the other two loaves don't come any more
+  EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);  // another request would bring the first loaf twice
 }
 
-// The bag is full, so the reward waits for the next login. In the same moment, the player gets bread in another way. It
+// The bag is full, so the reward waits for the next entry. In the same moment, the player gets bread in another way. It
 // must not be mistaken for a part of the reward.
 TEST_F(LostRewards, ARefusedRewardIsNotLostIfThePlayerGetsTheSameItemMeanwhile) {
   const int breadBefore = account.OwnedCount(items::bread);
@@ -302,7 +302,7 @@ TEST_F(LostRewards, ARewardDoesNotWaitForAForgottenReportOfAKill) {
   EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
 }
 
-// The server has credited the reward, and only its reply is missing. After the next login, the bag's list is missing,
+// The server has credited the reward, and only its reply is missing. After the next entry, the bag's list is missing,
 // too.
 TEST_F(LostRewards, OtherRequestsDoNotWaitForARewardThatHasCome) {
   bool isMailRead = false;
@@ -425,6 +425,26 @@ TEST_F(LateItems, DoNotLetAButtonWaitForAllRewards) {
   }
 }
 
+// An award that is doubled for an ad waits until the items of a reward have come. If the player could claim it without
+// the ad meanwhile, he would get only half of it.
+TEST_F(LateItems, DoNotLetThePlayerClaimAnAwardWithoutTheAdThatHeHasWatched) {
+  std::vector<bool> areForAd;  // of each claim
+  server.On(E_MSG_ID_GET_HONOR_AWARD, [&](LobbyClient& client, const TMsgReqGetHonorAward& request) {
+    areForAd.push_back(request.bAdDouble);
+    client.SendReply(E_MSG_ID_GET_HONOR_AWARD, TMsgRspGetHonorAward());
+  });
+  TakeRunReward(items::bread, 1);
+  ASSERT_TRUE(RunUntil([&] { return requests == 1 && !ProtoController::HasPendingRequests(); }));
+  constexpr int award = 1;
+  for (const bool hasWatchedAd : {true, false}) {
+    Achievement_Module::GetModule().SendGetHonorAwardReq(award, hasWatchedAd);
+    RunSeconds(0.1);
+  }
+  EXPECT_THAT(areForAd, IsEmpty());
+  RunSeconds(2);
+  EXPECT_THAT(areForAd, ElementsAre(true));
+}
+
 // --- tickets: each ad also brings 2 of them
 
 TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
@@ -437,7 +457,7 @@ TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1);
 }
 
-TEST_F(LostRewards, TheTicketsOfAnAdComeWithTheNextLoginIfABusyServerRefusesThem) {
+TEST_F(LostRewards, TheTicketsOfAnAdComeAfterTheNextEntryIfABusyServerRefusesThem) {
   for (const int errorCode : {E_SVR_RET_TOO_OFTEN, E_SVR_RET_LOGIN_OVERLOAD}) {
     SCOPED_TRACE(errorCode);
     const int ticketsBefore = account.OwnedCount(tickets);
