@@ -29,7 +29,7 @@
 #include "proto/enums.h"
 #include "shell/app/game_boot.h"
 
-// Called after each login, also after a lost connection. Requests everything that the features show.
+// Called after each entry into the game, also after a lost connection. Requests everything that the features show.
 void RefreshAllFeatures() {
   RoleEditing_Module::GetModule().Refresh();
   TeamUp_Module::GetModule().Refresh();

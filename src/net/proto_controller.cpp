@@ -163,7 +163,7 @@ bool ProtoController::HandleReply(E_MSG_ID id, const Ref<TarsStruct>& reply) {
 
 void ProtoController::OnEntered(int connection) {
   enteredConnection = connection;
-  // The callback of the entry requests all lists. One that never comes must not delay the others for minutes.
+  // The callback of the entry requests all lists. If one of them fails, its owner's pauses begin anew.
   ownersToRefresh.clear(), retries.clear();
   const auto kept = std::exchange(keptRequests, {});  // from before his last log-out
   if (Session::Uin == keptForPlayer) queued.insert(queued.begin(), kept.begin(), kept.end());
@@ -221,9 +221,11 @@ void ProtoController::RefreshOwners(double seconds) {
 }
 
 // True for what the player has done and can't do again: kills, tasks, the end of a run, and an ad for the merchant's
-// new goods. (Without an ad, they may have a price.) Don't add requests that bring the player items: an exclusive turn
-// doesn't wait for these here, so a reward could get lost. There is a limit, because the request itself may be what
-// makes the server close the connection.
+// new goods. (Without an ad, they may have a price.) There is a limit, because the request itself may be what makes the
+// server close the connection.
+//
+// Don't add requests that bring the player items. Exclusive turns don't wait for the requests in this list, so such
+// items could be taken for a reward that hasn't come, and the reward would be lost.
 bool ProtoController::TrackedRequest::SurvivesLoss() const {
   using enum E_MSG_ID;
   constexpr E_MSG_ID deeds[] = {E_MSG_ID_REPORT_ACHI, E_MSG_ID_REPORT_TASK_PROGRESS, E_MSG_ID_SINGLE_PLAY_FINISH};

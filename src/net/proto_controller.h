@@ -26,7 +26,7 @@ class ProtoController : public MessageRouter<ProtoController> {
 
   // Sends a request, and calls `onReply` with this request and its reply:
   //   void Mail_Module::OnDeleted(const TMsgReqDelMail& request, const Ref<TMsgResDelMail>& reply);
-  // Main thread. The request isn't pending any more then. The reply is null if
+  // Main thread. When `onReply` is called, the request isn't pending any more. The reply is null if
   // - the server refuses; see OnRefusal for the other way
   // - the reply can't be decoded, or none comes for 75 s (for logins and registrations: 120 s)
   // - the connection is lost.
@@ -39,7 +39,7 @@ class ProtoController : public MessageRouter<ProtoController> {
   //
   // After a null reply, the server may have done what was requested, or not. So the owner's public function Refresh()
   // is called, if there is one. It has to request everything that the owner shows. If one of these lists doesn't come,
-  // it is called again after a pause, until all have come. After a lost connection, the next entry into the game
+  // Refresh() is called again after a pause, until all have come. After a lost connection, the next entry into the game
   // refreshes everything.
   //
   // Two kinds of requests are different. What the player has done and can't do again, such as kills, is sent again if
@@ -105,7 +105,8 @@ class ProtoController : public MessageRouter<ProtoController> {
   // handled. The requests that `turn` makes are sent at once, so they can rely on what it has seen. Others don't wait
   // for their replies. `turn` is not called if the connection ends before.
   //
-  // All three call a single turn in each frame. So a turn that requests itself again looks once in each frame.
+  // In each frame, only one turn is called, whichever of these three functions has queued it. So a turn can queue
+  // itself again to wait for something, such as a notification.
   static void RunInTurn(std::function<void()> turn) { QueueTurn(queued.end(), Sender::Turn, std::move(turn)); }
 
   // --- for the connection

@@ -421,7 +421,7 @@ void NetWorkMgr::StartSocketConnect(const std::string& address, int port) {
 }
 
 // Drops all messages and requests, so that nothing of this account reaches the next one. Only reports of what the
-// player has done wait for his next login.
+// player has done wait for his next login, if they were still queued.
 bool NetWorkMgr::CloseSocketConnect() {
   QVNetwork* const network = QVNetwork::Instance();
   if (!network) return false;

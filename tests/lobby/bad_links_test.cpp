@@ -78,7 +78,7 @@ class RandomPlay {
       return ProtoController::HasPendingRequests() || !data.changes.empty();
     };
     for (int i = 0; i < 9 || (i < 60 && isBusy()); ++i) RunAndConfirm(10);
-    // As after the next login. A reward whose request and its repetition were lost is requested again only then.
+    // As after the next entry. A reward whose request and its repetition were lost is requested again only then.
     Earnings_Module::GetModule().Refresh();
     RunAndConfirm(100);  // one of the faults above may only happen now, and a lost request ends after 75 s
     // The client requests the player's mails every 30 s. This reply may still be on its way.

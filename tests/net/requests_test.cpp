@@ -272,7 +272,7 @@ TEST(RequestsToAForgetfulServer, EndExactlyOnce) {
   PlayRuns([](ForgetfulRun& run) { run.ExpectThatAllHaveEnded(); });
 }
 
-// Otherwise the bag, for example, would wait for this list until the next login.
+// Otherwise the bag, for example, would wait for this list until the next entry into the game.
 TEST(RequestsToAForgetfulServer, AreFollowedByAListIfTheyGetNoReply) {
   PlayRuns([](const ForgetfulRun& run) { EXPECT_EQ(run.SecondsInDoubt(), 0); });
 }

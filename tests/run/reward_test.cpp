@@ -228,7 +228,7 @@ TEST_F(RewardTest, AFightDoesNotRequestALostRewardAgain) {
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient&, const TMsgReqBatchChangeItemNum&) { ++requests; });
   WinRun();
   PressAndWait(collect);
-  player->RunSeconds(100);  // until the client has repeated the request, and waits for the next login
+  player->RunSeconds(100);  // until the client has repeated the request, and waits for the next entry
   EXPECT_EQ(std::exchange(requests, 0), 2);
   StartRun();
   BeginFightWithGold();
@@ -419,9 +419,9 @@ TEST_F(RewardTest, AStoredRewardIsRequestedAgainThoughTheDiskHasBecomeFull) {
   ExpectPaid();
 }
 
-// The player has no room for the reward, or something is wrong with the server. What he gains until the next login
+// The player has no room for the reward, or something is wrong with the server. What he gains until the next entry
 // isn't taken for this reward.
-TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextLogin) {
+TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextEntry) {
   int refusal = 0, entries = 0;  // refusal 0: the server pays
   const auto refuseNext = [&] { server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, refusal); };
   server.OnPlayerEnter([&](const LobbyAccount&) {
@@ -465,7 +465,7 @@ TEST_F(RewardTest, ARewardThatIsRefusedForNowIsPaidAfterTheNextLogin) {
 }
 
 // A server may credit what fits, and refuse the request all the same. If the client requested the whole reward again,
-// this part would come after each login.
+// this part would come after each entry into the game.
 TEST_F(RewardTest, ARewardIsSettledWhenAPartOfItHasCome) {
   int requests = 0;
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [&](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
@@ -522,8 +522,8 @@ TEST_F(RewardTest, RewardsWithoutRoomAreKeptAndExplainedOnceAfterEachLogin) {
   }
 }
 
-// The rewards of earlier runs wait, and must not cause logins of their own.
-TEST_F(RewardTest, EachRewardCausesOneLoginWhenTheServerIsInTroubleAllEvening) {
+// The rewards of earlier runs wait, and must not cause entries of their own.
+TEST_F(RewardTest, EachRewardCausesOneEntryWhenTheServerIsInTroubleAllEvening) {
   int entries = 0;
   server.OnPlayerEnter([&](const LobbyAccount&) { ++entries; });
   server.On(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, [](LobbyClient& client, const TMsgReqBatchChangeItemNum&) {
@@ -873,7 +873,7 @@ TEST_F(RandomRewards, ComeOnceInAnyOrderOfEvents) {
       expected[runner] += PlayRun();
       PlayOnWithAnyAccount();
     }
-    // A reward may wait for the next login, and the server may still refuse or ignore one request.
+    // A reward may wait for the next entry, and the server may still refuse or ignore one request.
     for (int login = 0; login < 3; ++login) {
       for (const auto& name : names) {
         StartClient();

@@ -19,8 +19,8 @@ void BulletBaseEntity::OnCustomCollisionEnter(const CustomTSCollision& col) {
 bool BulletBaseEntity::CanCollide() const { return enableCol && (!Body() || Body()->Layer() != CLayerMgr::Hide); }
 
 // Hurts a target, or ends at a wall. Returns whether this raises the event for listeners. There is no event at a wall
-// if the weapon shoots through walls, nor at a shield that the bullet passes (PassesShields). Other bullets that fly
-// past a wall, such as hunting ones, raise it.
+// if the weapon shoots through walls, nor at a shield that would stop the bullet without PassesShields. Other bullets
+// that fly past a wall, such as hunting ones, raise it.
 bool BulletBaseEntity::HandleCollision(const CustomTSCollision& col) {
   const Ref<BaseEntity> other(col.Entity());
   if (!other || other.Get() == this) return true;

@@ -266,8 +266,9 @@ void Login_Module::ParseZoneListRsp(const TMsgReqQueryZoneList&, const Ref<TMsgR
   if (!isInZone) ZoneId = hasLastZone ? rsp->iLastZone : rsp->iNewestZone;
   CUIFrame::SendNotification(N::Mode_Login::Plat_ZoneList_Rsp, rsp);
   mFirstRequestZone = false;
-  // This ends WaitForOwnZone(). If the server has forgotten a request of the login window, the list that was requested
-  // after the login comes as the reply to that one. A list without his last zone may be from before the login.
+  // This ends the wait that WaitForOwnZone() has begun. If the server has forgotten a request of the login window, the
+  // list that was requested after the login comes as the reply to that one. A list without the player's last zone may
+  // be from before the login, so it ends nothing here.
   if (hasLastZone && IsWaitingForZone()) EnterOwnZone();
 }
 

@@ -53,7 +53,7 @@ void AloneRevive_Moudle::Pay() {
   if (isFirstTry) return RequestForAdOrCoins();
 
   // If the reply to the first try was lost, the balance shows whether the server has taken the coins. After a lost
-  // connection, the exclusive turn waits for the next login, which brings the new balance.
+  // connection, the exclusive turn waits for the next entry into the game, which brings the new balance.
   ProtoController::RunExclusively([this, offer = GetModuleData().offerId] {
     if (GetModuleData().offerId != offer || !CanRequest()) return;
     if (HasPaid()) return Revive();

@@ -402,7 +402,7 @@ void TeamUp_Module::OnCurrentRoom(const TMsgReqQueryCurrentRoom&, const Ref<TMsg
 }
 
 void TeamUp_Module::OnReEntered(const TMsgReqReAddTempTeam&, const Ref<TMsgResReAddTempTeam>& reply) {
-  if (!reply) return;  // Refresh() asks again after the next login
+  if (!reply) return;  // Refresh() requests the player's room, and tries again
   if (reply->iRet != 0) {
     ProtoErrorTip::ShowTips(reply->iRet);
     if (IsNoRoom(reply->iRet)) SetRoom(nullptr);  // after other errors, he is still in it

@@ -594,8 +594,8 @@ TEST_F(HeroTest, TheNextHeroGetsTheBoughtWeaponsButNotTheFirstWeaponOfTheOldHero
   }
 }
 
-// The old hero has put his first weapon away, so the next one doesn't get his own. He holds the weapon that the old
-// hero held. But if he could carry one more, he holds the last one.
+// The old hero has put his first weapon away, so the next hero doesn't get his own. He holds the weapon that the old
+// hero held. But if he has a free slot, he holds the last weapon of the old hero's list.
 TEST_F(HeroTest, TheNextHeroHoldsTheSameWeaponUnlessHeHasAFreeSlot) {
   constexpr int porter = 1098, thirdSlot = 998;
   AddToSampleGame(
@@ -608,7 +608,7 @@ TEST_F(HeroTest, TheNextHeroHoldsTheSameWeaponUnlessHeHasAFreeSlot) {
   const struct {
     int stars, held, other;
   } cases[] = {{.stars = 0, .held = weapons::bow, .other = shotgun},
-               {.stars = 1, .held = shotgun, .other = weapons::bow}};
+               {.stars = 1, .held = shotgun, .other = weapons::bow}};  // the star brings the third slot
   for (const auto& c : cases) {
     ChangeHero({ranger});
     CWeaponComp& weaponsOfRanger = *run.Hero().WeaponComp;

@@ -717,7 +717,7 @@ TEST_F(BagPlay, TellsABoughtItemFromOneThatIsPickedUp) {
   EXPECT_EQ(account.OwnedCount(bread), 2 + 1);
 }
 
-// Whether the server gets the requests or not: what the player has done counts after the next login, once.
+// Whether the server gets the requests or not: what the player has done counts after the next entry, once.
 TEST_F(BagPlay, KeepsADiscardedItemInOnePlaceWhenTheConnectionEnds) {
   for (bool* const fault : {&server.ignoresRequests, &server.dropsReplies}) {
     SCOPED_TRACE(fault == &server.dropsReplies ? "the replies are lost" : "the requests are lost");

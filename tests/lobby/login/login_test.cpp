@@ -583,8 +583,9 @@ TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneOnANewDeviceThoughTheListIsSlow) {
   EXPECT_EQ(Login_Module::ZoneId, 1);
 }
 
-// The server forgets the first request of the login window. So the list that tells the player's zone counts as the
-// reply to the window's next request, and none is left for the last one.
+// The login window requests the list of zones twice, and the client once more after the login. The server forgets the
+// first request. So its last list, which tells the player's zone, counts as the reply to the second one, and no reply
+// is left for the third.
 TEST_F(TwoZones, LeadBackIntoThePlayersOwnZoneSoonThoughARequestWasForgotten) {
   for (const bool isNewDevice : {false, true}) {
     SCOPED_TRACE(isNewDevice);

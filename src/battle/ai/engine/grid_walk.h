@@ -21,7 +21,8 @@ class WalkByCells : public MonsterPattern {
   virtual void OnNoPath(TSVector goal);                // heads straight for the goal
 
   // --- the steps of WalkTowards()
-  // Heads for the next cell of the path. If no way leads on from there, the path is empty afterwards.
+  // Heads for the next cell of the path. Once it is reached, the rest of the path is searched again. The path is empty
+  // afterwards if the goal is in that cell, or if no way leads on.
   void FollowPath(TSVector goal);
   std::vector<Vector2Int> FindPath(TSVector from, TSVector goal) const;  // room cells. Empty: no way, or no room
   static TSVector CellCenter(Vector2Int cell);                           // in the world
