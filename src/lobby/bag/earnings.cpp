@@ -52,7 +52,8 @@ Earnings_Module::Result Earnings_Module::Earning::ResultOf(std::optional<int> er
   if (!errorCode || IsServerFailure(*errorCode)) return Result::Unknown;
   // The server has refused it, for example because the player has no room for the reward of a run.
   const bool isRoomMissing = errorCode == E_SVR_RET_BAG_ITEM_FULL || errorCode == E_SVR_RET_GOODS_LIMIT_MAX;
-  const bool mayPass = isRoomMissing || *errorCode < 0 || Login_Module::IsTemporaryFailure(*errorCode);
+  const bool isUnknownError = *errorCode < 0;  // E_SVR_RET has none below 0
+  const bool mayPass = isRoomMissing || isUnknownError || Login_Module::IsTemporaryFailure(*errorCode);
   const bool isForNow = IsRunReward() ? mayPass : errorCode == E_SVR_RET_TOO_OFTEN;
   return isForNow ? Result::RefusedForNow : Result::RefusedForGood;
 }
@@ -188,17 +189,22 @@ void Earnings_Module::EndDoubt(const Ref<Earning>& earning) {
 void Earnings_Module::RequestNext(const Ref<Earning>& earning) {
   if (!earning->CountOwned()) return;  // as above
   earning->waitsForEntry = true;
-  earning->ownedBefore = earning->CountOwned();
-  ++earning->unansweredRequests;
-  WriteToLocal();  // before the request: if the client ends now, its next start has to compare, too
-  // If the disk is full, the earning stays there without ownedBefore. Then the server would credit it at each start.
-  const bool wouldRepeatAtEachStart = earning->isFromDisk && !earning->isCountOnDisk;
-  if (!wouldRepeatAtEachStart) return earning->sendRequest();
-  // It isn't sent, and waits for the next entry.
-  earning->ownedBefore.reset();
-  --earning->unansweredRequests;
-  WriteToLocal();
+  if (NoteRequest(*earning)) return earning->sendRequest();
   QueueStep();
+}
+
+// Notes what the player owns before a request, also on the disk: if the client ends now, its next start has to compare,
+// too. Returns false if the earning has to wait because the disk is full. Otherwise, each start would request it again.
+// A new reward doesn't wait: the player has just taken it.
+bool Earnings_Module::NoteRequest(Earning& earning) {
+  earning.ownedBefore = earning.CountOwned();
+  ++earning.unansweredRequests;
+  WriteToLocal();
+  if (!earning.isFromDisk || earning.isCountOnDisk) return true;
+  earning.ownedBefore.reset();
+  --earning.unansweredRequests;
+  WriteToLocal();
+  return false;
 }
 
 // --- the rewards of runs

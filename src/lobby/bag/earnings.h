@@ -127,6 +127,7 @@ class Earnings_Module : public Module<Earnings_Module> {
   void QueueStep();  // call it after each change. It queues one of the next two, if needed
   void EndDoubt(const Ref<Earning>& earning);
   void RequestNext(const Ref<Earning>& earning);
+  bool NoteRequest(Earning& earning);
   Ref<Earning> FindInDoubt() const;
   Ref<Earning> FindNext() const;
   bool MayItemsCome() const;
