@@ -304,10 +304,10 @@ void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
   const ModuleData& data = GetModuleData();
   const bool isActionQueued =  // to move or tidy, or from an earlier call of this function
       std::ranges::any_of(data.changes, [](const Ref<Change>& change) { return change->action != nullptr; });
-  if (isActionQueued || IsMovePending() || data.isReplyLost)
-    Queue(Make<Change>(Change::Action, std::move(action)));
-  else
-    action();
+  const bool areSlotsKnown = !isActionQueued && !IsMovePending() && !data.isReplyLost;
+  if (areSlotsKnown) return action();
+  RefreshIfStale();  // the player has pressed a button, and shouldn't wait for the pause before the next list
+  Queue(Make<Change>(Change::Action, std::move(action)));
 }
 
 // Tells the server the tool's new wear. A tool that is worn out (below 1) leaves the bag at once, without a reply.

@@ -15,6 +15,7 @@
 #include "shell/events/battle.h"
 #include "shell/events/windows.h"
 #include "shell/post.h"
+#include "support/dropped_items.h"
 #include "support/lobby_test.h"
 #include "support/recorder.h"
 #include "support/sample_game.h"
@@ -829,4 +830,19 @@ TEST_F(BagPlay, PutsTheHerosOwnToolBackIntoTheBag) {
   EXPECT_TRUE(hero.BattleData().GetOutItemList().empty());
   ASSERT_EQ(hero.BattleData().GetItemList().size(), 1u);
   EXPECT_TRUE(hero.BattleData().GainedItems().empty());  // the axe isn't loot
+}
+
+// The reply comes while the run loads. So the seeds fall down in the run, and the hero can take them there. If they
+// also counted as loot already, he would bring home twice as many.
+TEST_F(BagPlay, CountsSeedsOnceThatWereThrownAwayJustBeforeARun) {
+  PutInSlot(6, seeds, 3);
+  bag.SendPropAllDataReq();
+  GoToTown();
+  bag.Discard(*bag.GetModuleData().At(6));
+  bag.OnWorldDestroyed();  // the town ends. In tests, a run loads in a frame, so this makes the time longer
+  RunFrames(10);
+  EnterBattle();
+  RunSeconds(3);  // until the hero can take them
+  EXPECT_EQ(CountOnGround(seeds), 3);
+  EXPECT_TRUE(WorldMgr::Get()->EntHost()->BattleData().GetOutItemList().empty());
 }

@@ -133,3 +133,16 @@ TEST_F(PasturePlay, TakesOneNetWhenThePlayerPressesAgainBecauseTheServerIsSlow) 
   RunFrames(10);
   EXPECT_EQ(CountInSlot(netSlot), 5 - 1);
 }
+
+// After a lost reply, only the next list tells the client the slots. If the server is busy and refuses this list, the
+// player's next press requests it again. Without that, he would have to wait 15 s, and the animal would have gone.
+TEST_F(PasturePlay, ThrowsANetAtTheNextPressAfterTheServerHasRefusedAList) {
+  GoTo(*FindAnimal(monsters::hen));
+  server.DamageNextReply(E_MSG_ID_CHANGE_ITEM_NUM);
+  server.RefuseNext(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_TOO_OFTEN);
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = items::bread});
+  RunFrames(10);
+  UseShortcut(netSlot, "抓捕");  // catch
+  RunSeconds(1);
+  EXPECT_EQ(CountInSlot(netSlot), 5 - 1);
+}
