@@ -357,6 +357,20 @@ TEST_F(LostRewards, ARewardIsNotMistakenForAnotherOneWhoseListIsMissing) {
   EXPECT_EQ(account.OwnedCount(items::bread), breadBefore + 1 + 2);
 }
 
+// The server refuses the first loaf for good, so the client requests the bag's list. The server is too busy for it. The
+// other loaves have to wait for this list, but beans don't need it.
+TEST_F(LostRewards, BeansDoNotWaitForTheListOfTheBag) {
+  const int beansBefore = account.OwnedCount(beans);
+  server.On(E_MSG_ID_GET_BAG_LIST, [](LobbyClient& client, const TMsgReqBagList&) {
+    client.Refuse(E_MSG_ID_GET_BAG_LIST, E_SVR_RET_LOGIN_OVERLOAD);
+  });
+  server.RefuseNext(E_MSG_ID_BATCH_CHANGE_ITEM_NUM, E_SVR_RET_ERR_INVALIDPARAM);
+  for (const int count : {1, 2}) TakeRunReward(items::bread, count);
+  TakeRunReward(beans, 5);
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_EQ(account.OwnedCount(beans), beansBefore + 5);
+}
+
 namespace {
 
 // The server replies to each reward at once, but its items only come 0.7 s later.
