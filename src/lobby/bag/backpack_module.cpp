@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <climits>
-#include <map>
 
-#include "battle/world/battle_context.h"
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
@@ -148,6 +146,7 @@ bool BackPack_Module::IsBackPackFull(int id, int count) {
   if (!capacity) return false;  // without a valid number, there is no limit
   const bool hasFreeSlot = int(stacks.size()) < *capacity;
   if (hasFreeSlot) return false;
+  if (IsTool(id)) return true;  // each has a slot of its own
   return std::ranges::none_of(
       stacks, [&](const PropData& stack) { return stack.IiD == id && count <= maxStack - stack.Numebr; });
 }
@@ -196,24 +195,15 @@ void BackPack_Module::ParseMsgChangeNotify(const Ref<TMsgChangeNotify>& notifica
   ReplaceBag(stacks);
 }
 
-// Takes over what a message of the server has changed. The battle adds what it gets here to what the hero carries. So
-// it only gets how many more of an item there are than before, in all slots together: the others
-// may only have changed their slots.
+// Takes over what a message of the server has changed.
 void BackPack_Module::ReplaceBag(std::vector<PropData> newStacks) {
-  std::map<std::pair<int, int64_t>, int> gainedCounts;  // by id and unique id
-  for (const PropData& stack : newStacks) gainedCounts[{stack.IiD, stack.UID}] += stack.Numebr;
-  for (const PropData& stack : GetModuleData()._Item) gainedCounts[{stack.IiD, stack.UID}] -= stack.Numebr;
-  GetModuleData()._Item = newStacks;
-  for (PropData& item : newStacks) {
-    item.Numebr = std::exchange(gainedCounts[{item.IiD, item.UID}], 0);  // 0 for further stacks of the same item
-    if (item.Numebr > 0) world.Add(item);
-  }
+  world.AddGains(GetModuleData()._Item, newStacks);
+  GetModuleData()._Item = std::move(newStacks);
   PublishBag();
 }
 
 void BackPack_Module::PublishBag() {
-  const auto& stacks = GetModuleData()._Item;
-  BattleContext::Publish([&](BattleContext& context) { context.bag = stacks; });
+  BagInWorld::Publish(GetModuleData()._Item);
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateBackProp);  // to the bag's window and others that count items
   CUIFrame::SendNotification(N::Mode_BagItem::UpdateDataDes);   // to the windows with a shortcut bar
   NPCTask_Module::RefreshCostTask();                            // the tasks for which the player has to bring items
@@ -222,7 +212,6 @@ void BackPack_Module::PublishBag() {
 void BackPack_Module::ClearData() {
   Module::ClearData();
   world.Clear();
-  BattleContext::Publish([](BattleContext& context) { context.bag.clear(); });
 }
 
 // --- what the player does

@@ -1,9 +1,11 @@
 #include "lobby/bag/bag_in_world.h"
 
+#include <map>
 #include <utility>
 
 #include "battle/entity/player.h"
 #include "battle/level/drop_chances.h"
+#include "battle/world/battle_context.h"
 #include "battle/world/battle_data.h"
 #include "battle/world/solo_world.h"
 #include "battle/world/world_mgr.h"
@@ -23,6 +25,26 @@ void BagInWorld::OnWorldReady(const std::vector<PropData>& bag) {
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
   for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);  // these aren't in the bag any more
+}
+
+void BagInWorld::Clear() {
+  dropped.clear();
+  Publish({});
+}
+
+void BagInWorld::Publish(const std::vector<PropData>& bag) {
+  BattleContext::Publish([&](BattleContext& context) { context.bag = bag; });
+}
+
+// Counts each item in all slots together, since the server may only have moved it.
+void BagInWorld::AddGains(const std::vector<PropData>& oldBag, const std::vector<PropData>& newBag) const {
+  std::map<std::pair<int, int64_t>, int> gainedCounts;  // by id and unique id
+  for (const PropData& stack : newBag) gainedCounts[{stack.IiD, stack.UID}] += stack.Numebr;
+  for (const PropData& stack : oldBag) gainedCounts[{stack.IiD, stack.UID}] -= stack.Numebr;
+  for (PropData item : newBag) {
+    item.Numebr = std::exchange(gainedCounts[{item.IiD, item.UID}], 0);  // 0 for further stacks of the same item
+    if (item.Numebr > 0) Add(item);
+  }
 }
 
 // In a run, loot for the warehouse is left out: the battle has counted it when the hero picked it up. Without a world,

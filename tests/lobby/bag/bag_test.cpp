@@ -35,7 +35,8 @@ class BagTest : public UiTest {
   static void LoadTables(const std::string& bagSize) {
     constexpr int bagSizeRow = 2001;
     LoadConfig(TableRow("Global", {{"iID", bagSizeRow}, {"sParam1", bagSize}}) + TableRow("Item", {{"iID", bread}}) +
-               TableRow("Item", {{"iID", apple}}) + TableRow("Item", {{"iID", axe}, {"sDurable", "100;5"}}));
+               TableRow("Item", {{"iID", apple}}) +
+               TableRow("Item", {{"iID", axe}, {"iUseType", 1}, {"sDurable", "100;5"}}));
   }
 
   struct Change {
@@ -143,7 +144,9 @@ TEST_F(BagTest, IsFullWhenNoSlotAndNoStackHasRoom) {
   EXPECT_FALSE(bag.IsBackPackFull(bread, 4));  // 95 + 4 = 99, as many as a slot holds
   EXPECT_TRUE(bag.IsBackPackFull(bread, 5));
   EXPECT_TRUE(bag.IsBackPackFull(axe, 1));
-  LoadTables("many");  // not a number. Then the server decides what fits
+  NotifyChanges(NotifyType_Item, {{.slot = 1, .id = axe, .count = 1, .change = 1, .uid = 7}});
+  EXPECT_TRUE(bag.IsBackPackFull(axe, 1));  // two axes need two slots
+  LoadTables("many");                       // not a number. Then the server decides what fits
   ErrorLog errors;
   EXPECT_FALSE(bag.IsBackPackFull(axe, 1));
   EXPECT_EQ(errors.Take().size(), 1u);
