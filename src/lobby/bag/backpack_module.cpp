@@ -74,7 +74,7 @@ std::vector<PropData> ReadList(const std::vector<Ref<TBagSlot>>& slots) {
 bool IsMovePending() {
   return ProtoController::IsPending(E_MSG_ID_BAG_SWAP) || ProtoController::IsPending(E_MSG_ID_BAG_TIDY);
 }
-// True while a reply about the queue is to come. Only this module sends these three requests.
+// True while the reply to a request of the queue is to come. Only this module sends these three requests.
 bool IsReplyPending() { return IsMovePending() || ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM); }
 
 }  // namespace
@@ -295,7 +295,7 @@ void BackPack_Module::WhenSlotsAreKnown(std::function<void()> action) {
       std::ranges::any_of(data.changes, [](const Ref<Change>& change) { return change->action != nullptr; });
   const bool areSlotsKnown = !isActionQueued && !IsMovePending() && !data.isReplyLost;
   if (areSlotsKnown) return action();
-  RefreshIfStale();  // the player has pressed a button, and shouldn't wait for the pause before the next list
+  RefreshIfStale();  // otherwise, the action would wait for the pause before the next list
   Queue(Make<Change>(Change::Action, std::move(action)));
 }
 
@@ -349,7 +349,7 @@ void BackPack_Module::OnTurn() {
     EndRequested();
     SendNext();
   } else if (mayStillCome) {
-    QueueTurn();  // looks again in the next frame
+    QueueTurn();  // looks again in a later frame
   } else {
     SendPropAllDataReq();  // OnList() ends the changes, whatever the bag shows
   }
@@ -367,7 +367,8 @@ void BackPack_Module::SendNext() {
     return first->action();
   }
   for (const auto& change : changes) {
-    // Not a new tool and a used one together: the new one has no unique id yet, so nobody could tell which has come.
+    // A used tool isn't requested together with other items. A new tool has no unique id yet, so the bag couldn't show
+    // which of the two has come.
     const bool isInGroup = change->kind == first->kind && change->item.UID == first->item.UID;
     if (!isInGroup) continue;
     if (PrepareRequest(*change))
@@ -379,8 +380,8 @@ void BackPack_Module::SendNext() {
   if (!IsReplyPending()) QueueTurn();  // there was nothing to request
 }
 
-// Finds the newest slot of an item that leaves the bag. Returns false if the item is gone, or if no single slot has
-// enough for a price.
+// Writes into the change from which slot the item leaves the bag now. Returns false if the item is gone, or if no
+// single slot has enough for a price.
 bool BackPack_Module::PrepareRequest(Change& change) {
   if (!change.IsRemoval()) return true;
   const PropData* const stack = GetModuleData().Find(change.item);
@@ -425,7 +426,7 @@ void BackPack_Module::OnCountChanged(const TMsgReqGetItem&, const Ref<TMsgRspGet
   OnReply(reply);
 }
 
-// Call it after each request that changes the bag has ended. Null: its reply is lost.
+// Call it whenever a request of the queue has ended. Null: its reply is lost.
 void BackPack_Module::OnReply(const Ref<TarsStruct>& reply) {
   ModuleData& data = GetModuleData();
   if (!reply) data.isReplyLost = true;
@@ -444,9 +445,12 @@ void BackPack_Module::EndRequested() {
   RemoveEnded();
 }
 
-// Replies don't say which request they belong to. So if one of a group is lost, the others may belong to other changes.
-// Then the bag tells for all of them what the server has done, and the rest is requested again. The rest of a pick-up
-// isn't dropped instead: the hero may be in a fight or on his way out of the map, and never see it on the ground.
+// Decides what has become of a requested change: it is done, has failed, or is queued again.
+//
+// Replies don't say which request they belong to. So if one reply of a group is lost, the others may have gone to the
+// wrong changes. Then the bag tells for all of them what the server has done, and the rest is requested again. The rest
+// of a pick-up isn't dropped instead: the hero may be in a fight or on his way out of the map, and never see it on the
+// ground.
 void BackPack_Module::EndRequest(Change& change) {
   const ModuleData& data = GetModuleData();
   int rest = change.isRefused ? change.item.Numebr : 0;  // how many of the items haven't come or gone

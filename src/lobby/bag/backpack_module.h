@@ -1,8 +1,8 @@
-// The player's bag, as the lobby server keeps it, and all requests that change it.
+// The player's bag, as the lobby server keeps it, and what the player does with it.
 //
-// What the player picks up, throws away, uses up or moves waits in one queue. Of this queue, the server gets one
-// request at a time, or several of the same kind. Each is made from the newest bag, so it names the right slot. The
-// next one follows when the bag shows the result:
+// What the player picks up, throws away, uses up or moves waits in one queue. The server gets one request of this queue
+// at a time, or several of the same kind. Each is made from the newest bag, so it names the right slot. The next one
+// follows when the bag shows the result:
 //   Queue() -> OnTurn() -> SendNext() -> OnReply() -> OnTurn() -> EndRequested()
 //
 // What the server refuses lies before the hero again, or stays in the bag. If a reply is lost, the next list of the
@@ -43,7 +43,7 @@ class BackPack_Module : public Module<BackPack_Module> {
       Queued,     // waits to be sent, or to be sent again
       Requested,  // until the bag shows the result
       Done,       // the server has done it
-      Failed      // refused, given up after three requests, or the items are gone
+      Failed      // refused, given up after three requests, or no slot has enough
     };
     Change(Kind kind, const PropData& item) : kind(kind), item(item) {}
     Change(Kind kind, std::function<void()> action) : kind(kind), action(std::move(action)) {}
@@ -86,9 +86,10 @@ class BackPack_Module : public Module<BackPack_Module> {
 
   // --- single items
   void PickUp(const PropData& item);  // if the bag has no room, the item lies before the hero again
-  // Takes item.Numebr items out of the bag. The state of the result tells later whether the server has taken them.
+  // Takes item.Numebr items out of the bag. The returned change's state tells later whether the server has done it.
   Ref<Change> Consume(const PropData& item);
-  // Drops the stack before the hero when the server has removed it. False: it is gone, or the hero holds this weapon.
+  // Drops the stack before the hero when the server has removed it. Returns false if the stack isn't in its slot any
+  // more, or if the hero holds this weapon.
   bool Discard(const PropData& stack);
 
   // --- items that the player gets from elsewhere

@@ -24,7 +24,7 @@ void BagInWorld::OnWorldReady(const std::vector<PropData>& bag) {
     const Ref<Player> hero(world ? world->EntHost() : nullptr);
     if (hero) hero->BattleData().InitItemFromBackpack(bag);
   });
-  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);  // these aren't in the bag any more
+  for (const PropData& item : std::exchange(dropped, {})) DropUncarried(item);  // these aren't in the bag
 }
 
 void BagInWorld::Clear() {
@@ -47,13 +47,13 @@ void BagInWorld::AddGains(const std::vector<PropData>& oldBag, const std::vector
   }
 }
 
-// In a run, loot for the warehouse is left out: the battle has counted it when the hero picked it up. Without a world,
-// nothing is sent: the next one begins with the whole bag.
+// In a run, items for the warehouse are left out: the battle would count them as loot, and the player would get them
+// twice. Without a world, nothing is sent: the next one begins with the whole bag.
 void BagInWorld::Add(const PropData& item) const {
   const auto row = CDTMgr::Instance().DT_Item.GetItemByID(item.IiD);
   if (!hasWorld || !row) return;
-  const bool isCounted = CGameBoot::IsBattleState() && GoesToWarehouse(*row, item.UID);
-  if (!isCounted) X2LBridge::Send_MLEvent_PropPick(item);
+  const bool wouldBeLoot = CGameBoot::IsBattleState() && GoesToWarehouse(*row, item.UID);
+  if (!wouldBeLoot) X2LBridge::Send_MLEvent_PropPick(item);
 }
 
 void BagInWorld::Drop(const PropData& item) {
@@ -63,7 +63,8 @@ void BagInWorld::Drop(const PropData& item) {
     dropped.push_back(item);
 }
 
-// The battle subtracts each dropped item from those that the hero carries. So this one is added first.
+// The battle subtracts each dropped item from those that the hero carries. So this one is added first, unless Add()
+// leaves it out.
 void BagInWorld::DropUncarried(const PropData& item) {
   Add(item);
   Drop(item);

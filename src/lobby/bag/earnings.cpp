@@ -187,7 +187,7 @@ void Earnings_Module::EndDoubt(const Ref<Earning>& earning) {
 }
 
 void Earnings_Module::RequestNext(const Ref<Earning>& earning) {
-  if (!earning->CountOwned()) return QueueStep();  // its list is missing now, so another one may be next
+  if (!earning->CountOwned()) return QueueStep();  // its list is missing now, so another earning may be next
   earning->waitsForEntry = true;
   if (NoteRequest(*earning)) return earning->sendRequest();
   QueueStep();

@@ -11,9 +11,10 @@
 // now. If he owns more, the earning ends. If not, it is requested again, but only once after each entry into the game:
 // a login, or his return after a lost connection.
 //
-// The first time that an earning gets no reply, or only an error of the server itself, the client enters the game again
-// at once, since this brings new lists. Later, it compares with the lists that it has by then, and after a lost
-// connection with those of the next entry. After ten requests in a row without a reply, the earning is given up.
+// If an earning gets no reply, or only an error of the server itself, the client enters the game again at once, since
+// this brings new lists. It does so only once for each earning. In other cases, it compares with the lists that it has
+// by then, and after a lost connection with those of the next entry. After ten requests in a row without a reply, the
+// earning is given up.
 #pragma once
 
 #include <functional>
@@ -49,10 +50,11 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
-  // True if such an earning will be requested as soon as possible. False if it waits for the player's next entry.
+  // True while an earning with this request still has to be requested. False once that has happened, until the player's
+  // next entry.
   bool IsWaitingForTurn(E_MSG_ID id, const TarsStruct& request) const;
   // True while the same reward is being claimed, with an ad or without. A claim with an ad is an earning, so it may
-  // still wait here for its turn. Sets claim.bAdDouble.
+  // still wait here for its turn. Sets claim.bAdDouble to true.
   template <class Claim>
   static bool IsBeingClaimed(E_MSG_ID id, Claim& claim) {
     claim.bAdDouble = true;
