@@ -197,7 +197,7 @@ int LobbyServer::Give(LobbyAccount& account, const std::vector<Item>& items, boo
     if (kind == ItemKind::Ware) storeSpace += count;
     if (kind == ItemKind::BagItem) bagSlots += NewBoxCount(account, id, count);
   }
-  // What an ad pays for also comes without room: the player can't get it a second time.
+  // What an ad pays for also comes without room. Otherwise, the player would have watched the ad for nothing.
   if (!hasWatchedAd && storeSpace > std::max(account.FreeStoreSpace(), 0)) return E_SVR_RET_GOODS_LIMIT_MAX;
   if (!hasWatchedAd && bagSlots > std::max(account.FreeBagSlots(), 0)) return E_SVR_RET_BAG_ITEM_FULL;
 

@@ -46,7 +46,8 @@ void Battle_Module::LogRecord(const Ref<Record>& record) {
   Diagnostic::Log("Battle_Module {0}", ClassName(typeid(*record)));
 }
 
-// Without a connection, the report is sent after the next entry into the game.
+// Without a connection, the end of a run is reported after the next entry into the game. Other reports may be lost: see
+// SurvivesLoss() in proto_controller.cpp.
 template <class Reply, class Request>
 void Battle_Module::Report(E_MSG_ID id, const Ref<Request>& request) {
   ProtoController::SendRequest(id, request, this, &Battle_Module::OnReported<Request, Reply>,
