@@ -3,7 +3,7 @@
 //   class Mail_Module : public Module<Mail_Module> {
 //    public:
 //     struct ModuleData { Records<TMail> mails; };
-//     void Refresh();  // requests all data: after each login, and if a reply doesn't come
+//     void Refresh();  // requests all data: after each entry into the game, and if a reply doesn't come
 //     void SendReadMailReq(int mailID) {
 //       const auto request = Make<TMsgReqReadMail>();
 //       request->iMailId = mailID;

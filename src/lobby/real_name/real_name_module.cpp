@@ -70,8 +70,8 @@ void RealName_Module::ConfirmNotice() {
   App_Panel::Instance().ShowWindow(WindowID_RealNameVerifyPanel);
 }
 
-// Called after each login. Yesterday's notice is out of date if the server lets the player in again. But a notice of
-// the same night is still valid after midnight. So its age decides, and not its date.
+// Called after each entry into the game. Yesterday's notice is out of date if the server lets the player in again. But
+// a notice of the same night is still valid after midnight. So its age decides, and not its date.
 void RealName_Module::Refresh() {
   constexpr double maxNoticeAge = 12 * 60 * 60;  // s
   if (GetModuleData().NotifyMsgAnti && Time::RealNow() - GetModuleData().noticeTime > maxNoticeAge) {

@@ -48,7 +48,7 @@ class RIZeRezeded {  // the rewarded ads
   static void ClaimReward(const std::function<void()>& claim);
   static void ObtainAd(QVAdTypeEnum adType, const std::string& sAdID);
   static void ReleaseAd(QVAdTypeEnum adType);
-  static void TryResend();       // after each login: calls the callback that waits for it
+  static void TryResend();       // after each entry into the game: calls the callback that waits for it
   static void ClearCallbacks();  // drops all callbacks, since the player has logged out
 
  private:

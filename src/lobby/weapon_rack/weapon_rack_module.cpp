@@ -64,7 +64,8 @@ void WeaponPlatform_Module::OnEnterFight() {
   SendUpdateWeaponSlot(WeaponsLeftAtHome());
 }
 
-// Called after each login: only the server knows what was forged or taken just before the connection was lost.
+// Called after each entry into the game: only the server knows what was forged or taken just before the connection was
+// lost.
 void WeaponPlatform_Module::Refresh() {
   ModuleData& data = GetModuleData();
   if (CGameBoot::IsBattleState() && !data.keepsServerList) Report(data.reported.back());  // the weapons left at home
