@@ -73,9 +73,10 @@ int Earnings_Module::CountPending(E_MSG_ID id, const TarsStruct& request) const 
       earnings, [&](const auto& earning) { return earning->IsOfThisAccount() && earning->HasRequest(id, request); }));
 }
 
-bool Earnings_Module::IsWaitingForTurn(E_MSG_ID id, const TarsStruct& request) const {
+bool Earnings_Module::IsBeingRequested(E_MSG_ID id, const TarsStruct& request) const {
   return std::ranges::any_of(earnings, [&](const auto& earning) {
-    return earning->IsOfThisAccount() && !earning->waitsForEntry && earning->HasRequest(id, request);
+    const bool isWaitingForTurn = !earning->waitsForEntry;
+    return earning->IsOfThisAccount() && earning->HasRequest(id, request) && (isWaitingForTurn || earning->IsInDoubt());
   });
 }
 

@@ -50,15 +50,15 @@ class Earnings_Module : public Module<Earnings_Module> {
 
   // How many earnings with exactly this request the server has not credited yet.
   int CountPending(E_MSG_ID id, const TarsStruct& request) const;
-  // True while an earning with this request still has to be requested. False once that has happened, until the player's
-  // next entry.
-  bool IsWaitingForTurn(E_MSG_ID id, const TarsStruct& request) const;
+  // True while an earning with this request waits for its turn, or while its result isn't known. False if it only
+  // waits for the player's next entry.
+  bool IsBeingRequested(E_MSG_ID id, const TarsStruct& request) const;
   // True while the same reward is being claimed, with an ad or without. A claim with an ad is an earning, so it may
-  // still wait here for its turn. Sets claim.bAdDouble to true.
+  // still wait here. Sets claim.bAdDouble to true.
   template <class Claim>
   static bool IsBeingClaimed(E_MSG_ID id, Claim& claim) {
     claim.bAdDouble = true;
-    return GetModule().IsWaitingForTurn(id, claim) || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
+    return GetModule().IsBeingRequested(id, claim) || ProtoController::IsPending(id, claim, &Claim::bAdDouble);
   }
   void Refresh();                 // after each entry: requests again what the server has not credited
   void OnList() { QueueStep(); }  // after each list of the bag or the warehouse

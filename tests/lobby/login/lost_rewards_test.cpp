@@ -459,6 +459,22 @@ TEST_F(LateItems, DoNotLetThePlayerClaimAnAwardWithoutTheAdThatHeHasWatched) {
   EXPECT_THAT(areForAd, ElementsAre(true));
 }
 
+// The reply is lost, so the client enters the game again. The player must not claim the award without the ad meanwhile.
+TEST_F(LostRewards, AnAwardForAnAdCannotBeClaimedWithoutItWhileItsResultIsUnknown) {
+  std::vector<bool> areForAd;  // of each claim
+  server.On(E_MSG_ID_GET_HONOR_AWARD, [&](LobbyClient& client, const TMsgReqGetHonorAward& request) {
+    areForAd.push_back(request.bAdDouble);
+    if (areForAd.size() > 1) client.SendReply(E_MSG_ID_GET_HONOR_AWARD, TMsgRspGetHonorAward());
+  });
+  constexpr int award = 1;
+  Achievement_Module& achievements = Achievement_Module::GetModule();
+  achievements.SendGetHonorAwardReq(award, true);
+  while (!ProtoController::IsPending(E_MSG_ID_ENTER_GAME)) player.RunFrame();
+  achievements.SendGetHonorAwardReq(award, false);
+  RunSeconds(reconnectedAndRepeated);
+  EXPECT_THAT(areForAd, ElementsAre(true, true));
+}
+
 // --- tickets: each ad also brings 2 of them
 
 TEST_F(LostRewards, ARewardDoesNotWaitForeverForTheTicketsOfAnAd) {
