@@ -77,6 +77,17 @@ bool IsMovePending() {
 // True while the reply to a request of the queue is to come. Only this module sends these three requests.
 bool IsReplyPending() { return IsMovePending() || ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM); }
 
+// The pick-ups that were still queued when their player was logged out. They are lost if the client ends.
+class KeptPickUps : public Module<KeptPickUps> {
+ public:
+  struct ModuleData {
+    std::map<int64_t, std::vector<Ref<BackPack_Module::Change>>> ofAccount;
+  };
+
+ private:
+  bool KeepsDataAtLogout() const override { return true; }
+};
+
 }  // namespace
 
 // --- what is in the bag
@@ -182,6 +193,8 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& r
   if (!reply) return Diagnostic::Error("TBagSlot error! BackPack");  // ProtoController requests the list again
   ReplaceBag(ReadList(reply->vBagList));                             // some servers leave out the list of an empty bag
   if (!IsReplyPending()) EndRequested();                             // whatever the list shows
+  auto& keptPickUps = KeptPickUps::GetModule().GetModuleData().ofAccount[Session::Uin];
+  for (const auto& change : std::exchange(keptPickUps, {})) GetModuleData().changes.push_back(change);
   QueueTurn();  // before the earnings: a reward must not take the last slot from what the player has picked up
   Earnings_Module::GetModule().OnList();
 }
@@ -210,6 +223,11 @@ void BackPack_Module::PublishBag() {
 }
 
 void BackPack_Module::ClearData() {
+  // The server doesn't have the queued pick-ups yet, so they can't come twice.
+  for (const auto& change : GetModuleData().changes) {
+    const bool isQueuedPickUp = change->kind == Change::PickUp && change->state == Change::Queued;
+    if (isQueuedPickUp) KeptPickUps::GetModule().GetModuleData().ofAccount[change->uin].push_back(change);
+  }
   Module::ClearData();
   world.Clear();
 }

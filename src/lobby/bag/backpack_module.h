@@ -8,6 +8,8 @@
 // What the server refuses lies before the hero again, or stays in the bag. If a reply is lost, the next list of the
 // whole bag shows which items have come or gone. The others are requested again, up to three times in all. Then they
 // count as refused. Moves aren't repeated: the player sees in his bag where the items are.
+//
+// If the player is logged out, the pick-ups that are still queued wait for his next login.
 #pragma once
 
 #include <functional>
@@ -18,6 +20,7 @@
 
 #include "core/framework/module.h"
 #include "lobby/bag/bag_in_world.h"
+#include "net/session.h"
 #include "proto/forward.h"
 #include "shell/events/prop_data.h"
 
@@ -52,6 +55,7 @@ class BackPack_Module : public Module<BackPack_Module> {
     const Kind kind;
     State state = Queued;
     const std::function<void()> action;  // of Tidy and Action. They leave the queue when it is called
+    const int64_t uin = Session::Uin;    // the account of the player
 
     // --- of PickUp, Discard and Consume
     PropData item;           // Numebr: how many come or go. After a lost reply: how many of them still have to

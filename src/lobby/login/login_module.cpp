@@ -523,8 +523,8 @@ void Login_Module::EnterFirstScene() {
 
 void Login_Module::ParseTickOutNotify(const Ref<TMsgPushKickedout>&) { LogOut(); }
 
-// Closes the connection, and forgets all that belongs to the account, except for earnings and reports that wait for its
-// next login.
+// Closes the connection, and forgets all that belongs to the account, except for earnings, queued pick-ups and reports,
+// which wait for its next login.
 void Login_Module::EndSession() {
   if (HeartbeatMgr* const hellos = HeartbeatMgr::getInstance()) hellos->stopHeartbeat();
   if (NetWorkMgr* const network = NetWorkMgr::Instance()) {

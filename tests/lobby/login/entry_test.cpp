@@ -1,6 +1,7 @@
 // The way back into the game after a lost connection. The client does all of it, and the player notices little.
 #include <gmock/gmock.h>
 
+#include "lobby/bag/backpack_module.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/login/login_test.h"
 #include "net/lobby_codec.h"
@@ -286,6 +287,30 @@ TEST_F(EntryDuringARun, ThePlayerIsLoggedOutWhenHeStartsTheNextRun) {
   EXPECT_TRUE(Login_Control::IsLogined);
   hand.Press(startRunButton);
   ExpectLogOut();
+}
+
+TEST_F(EntryDuringARun, WhatThePlayerHasPickedUpComesWithHisNextLogin) {
+  constexpr int bread = items::bread;
+  StartRun();
+  RestartServer();
+  BackPack_Module::GetModule().PickUp({.Numebr = 1, .IiD = bread});
+  BackPack_Module::GetModule().PickUp({.Numebr = 2, .IiD = bread});
+  ComeHome();
+  RunSeconds(6);
+  ASSERT_FALSE(Login_Control::IsLogined);
+  AcceptEntries();
+  hand.Press(okButton);  // closes the message that he was logged out
+
+  EXPECT_EQ(StartInTown("player_2").OwnedCount(bread), 0);  // a friend, on the same phone
+  for (int login = 1; login <= 2; ++login) {
+    Login_Module::GetModule().LogOut();
+    RunSeconds(3);
+    hand.Press(okButton);
+    TypeAccount("player_1");
+    hand.Press(loginButton);
+    RunSeconds(5);
+    EXPECT_EQ(account.OwnedCount(bread), 1 + 2) << "after login " << login;
+  }
 }
 
 // --- the town, which shows what the server sends: people, goods, tasks and the farm
