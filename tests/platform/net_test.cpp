@@ -283,3 +283,16 @@ TEST_F(HttpStreamTest, CanBeStoppedByAnotherThreadWhileItWaits) {
   EXPECT_EQ(silent.Error(), "stopped");  // and not the text for a timeout
   stoppingThread.join();
 }
+
+// --- HTTPS
+
+TEST_F(HttpStreamTest, HttpsRequestsFailAtOnceIfTheRootCertificatesAreMissing) {
+  const std::string url = "https" + server.Url("/file").substr(std::string("http").size());
+  rootCertificates = "/missing.pem";
+  HttpPost post(url, {});
+  EXPECT_TRUE(WaitFor([&] { return post.Poll(); }));
+  const std::string errors[] = {HttpGet(url, {}, timeoutSeconds).error, post.Reply().error,
+                                HttpStream(url, wholeFile, toTheEnd, stopped).Error()};
+  rootCertificates.clear();
+  EXPECT_THAT(errors, testing::Each(HasSubstr("CA cert")));
+}

@@ -23,6 +23,7 @@ struct Request {  // what HttpGet and HttpPost have in common
     if (!curl) throw Failure("no HTTP client");
     curl_easy_setopt(curl, CURLOPT_URL, url.c_str());
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+    if (!rootCertificates.empty()) curl_easy_setopt(curl, CURLOPT_CAINFO, rootCertificates.c_str());
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);  // signals would reach other threads
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, AppendToBody);
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &reply);

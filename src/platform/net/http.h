@@ -5,6 +5,10 @@
 #include <string>
 #include <vector>
 
+// The path of a PEM file with the root certificates for HTTPS, also for HttpStream. Empty: libcurl uses those of the
+// system. On Android, it doesn't find any. The host sets the path before the client starts.
+inline std::string rootCertificates;
+
 struct HttpReply {
   int status = 0;    // such as 200 or 404; 0: no reply came
   std::string body;  // also if the status is an error. At most 64 MB

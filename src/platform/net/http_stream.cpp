@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "platform/failure.h"
+#include "platform/net/http.h"
 #include "platform/text.h"
 
 using Clock = std::chrono::steady_clock;
@@ -116,6 +117,7 @@ HttpStream::HttpStream(const std::string& url, int64_t firstByte, int64_t lastBy
       std::to_string(firstByte) + "-" + (lastByte < firstByte ? "" : std::to_string(lastByte));
   curl_easy_setopt(curl, CURLOPT_URL, EncodeBlanks(url).c_str());
   curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
+  if (!rootCertificates.empty()) curl_easy_setopt(curl, CURLOPT_CAINFO, rootCertificates.c_str());
   if (firstByte >= 0) curl_easy_setopt(curl, CURLOPT_RANGE, range.c_str());
   curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);    // signals would reach other threads
   curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // the destructor doesn't wait for the look-up of a host name
