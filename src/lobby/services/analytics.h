@@ -38,7 +38,7 @@ class VUDEVIzorazo : public Component {  // the analytics, and the access to the
  public:
   static VUDEVIzorazo* Instance() { return instance.Get(); }
   QVChannel Channel = QVChannel::eDefault;  // of the build
-  static inline std::string ADID_VIDEO;     // the ad service's id for rewarded ads. A setting of the build
+  static inline std::string ADID_VIDEO;     // the ad service's id for rewarded ads; the host sets it
 
   // --- ads, for RIZeRezeded (ads.h). iAdType is a QVAdTypeEnum. Nothing happens on a channel without ads
   static void ObtainAd(int iAdType, const std::string& sAdID);

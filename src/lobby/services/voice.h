@@ -10,7 +10,8 @@
 class SelkoVoiceSdk : public Component {
  public:
   static SelkoVoiceSdk& GetInstance();
-  static inline std::string strAPPKey, strAPPSecret, strApiKey;  // keys of the chat service. Settings of the build
+  static inline std::string strAPPKey, strAPPSecret;  // keys of the chat service; the host sets them
+  static inline std::string strApiKey;                // nothing reads it
 
   static inline bool reportsErrors = true;  // error codes of the service go to the log
   static void SetCallBack();                // tells the service which node gets its events

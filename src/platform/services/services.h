@@ -1,6 +1,12 @@
-// Services of other companies and of the phone: rewarded ads, analytics, voice chat, installing a new version. A build
-// for a device replaces them by real ones. The headless services here only report each call, and send results that
-// tests can choose (HeadlessServices).
+// Services of other companies and of the phone: rewarded ads, analytics, voice chat, installing a new version. The host
+// replaces them by real ones before the client starts. The headless services here only report each call, and send
+// results that tests can choose (HeadlessServices).
+//
+// Ads and voice chat report to a node of the scene, on the main thread. Otherwise the game's buttons may stay blocked.
+// On another thread, use CGameBoot (shell/app/game_boot.h):
+//   CGameBoot::AddTaskInMainThread([receiver = receiver, report] {
+//     if (Node* const node = Node::Find(receiver)) node->SendMessage("OnAdResult", report);
+//   });
 #pragma once
 
 #include <functional>
@@ -15,9 +21,13 @@
 
 // Shows ads. On Android, these are static methods of the Java class "com.dorn.lumo.qvsdk.QVSDKPluginUtil".
 //
-// The plugin reports what happens to a node of the scene, with the message "OnAdResult". The text of the message is a
-// JSON object with the fields ResultType, AdID, AdType, IsReward, ErrorCode and ErrorMsg. AdType is the kind of the ad,
-// a QVAdTypeEnum. Kind 1 is an ad for which the player gets a reward.
+// The plugin reports what happens with the message "OnAdResult", to the node that Init() names. The text is a JSON
+// object, such as {"ResultType":"4","AdType":1}. Other fields aren't read. AdType is the kind of the ad, a
+// QVAdTypeEnum. Kind 1 is an ad for which the player gets a reward. ResultType is a text:
+//   after LoadAd  "5": an ad is loaded, also if it was loaded before. "6": there is none
+//   after ShowAd  "1": the ad begins. "2": the player has pressed it. "4": he gets his reward. "3": the ad is closed.
+//                 "7": it can't be shown
+// "4" has to come before "3", or the player gets nothing. Some ad services report them the other way round.
 class AdPlugin {
  public:
   virtual ~AdPlugin() = default;
@@ -45,8 +55,16 @@ class Analytics {
   virtual std::string DeviceId() = 0;
 };
 
-// Lets the players of a team talk to each other. The functions return 0 for success, or else an error code. The service
-// reports events to a node of the scene, with the message "OnEvent".
+// Lets the players of a team talk to each other. The functions return 0 for success, or else an error code.
+//
+// The service reports events with the message "OnEvent", to the node that SetCallBack() names. The text is such as
+// "2,0,31,": the number of the event, an error code, the channel, and a value. Only the number is read, but all three
+// commas have to be there. The numbers are:
+//   2       the player has joined the channel. The client turns his microphone on, unless he has muted it or
+//           the speaker
+//   20, 21  another player begins to talk, and stops
+//   29      the microphone is on. The client turns the speaker on, too
+//   31      the speaker is on. The client sets its volume
 class VoiceChat {
  public:
   virtual ~VoiceChat() = default;
