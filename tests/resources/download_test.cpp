@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
 #include "app/web_server.h"
 #include "core/config/frame_config.h"
 #include "core/files/file_util.h"
+#include "core/log/diagnostic.h"
 #include "platform/formats/digest.h"
 #include "platform/local_random.h"
 #include "resources/download/http_download_service.h"
@@ -15,6 +17,7 @@
 using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
@@ -167,6 +170,20 @@ TEST_F(DownloadTest, AcceptsAddressesWithBlanks) {
   web.Put("/the%20other%20file", {{.bytes = file}});
   EXPECT_EQ(Download(), "done");
   EXPECT_TRUE(ReadTarget() == file);
+}
+
+TEST_F(DownloadTest, LogsFailuresWithoutTheSecretsInTheAddress) {
+  const std::string path = "/file?signature=secret";
+  web.Put(path, {{.bytes = file, .closesAfterBytes = 9}, {.status = 404}});
+  order.fileURL = web.Url(path).replace(0, std::strlen("http://"), "http://user:secret@");
+  order.totalSize = int(file.size());
+  order.max_thread_count = 1;
+  Diagnostic::SetLogPath(folder + "/log/");
+  EXPECT_EQ(Download(), badRequest);
+  Diagnostic::Shutdown();
+  const std::string log = FileUtils::getDataFromFile(Diagnostic::CurrentFilePath()).value_or("");
+  EXPECT_THAT(log, AllOf(HasSubstr("url=" + web.Url("/file") + " Exception"),
+                         HasSubstr(web.Url("/file") + ": status 404"), Not(HasSubstr("secret"))));
 }
 
 TEST_F(DownloadTest, GoesOnWhereAnEarlierDownloadStopped) {

@@ -59,6 +59,16 @@ int64_t RangeStartOf(const HttpStream& reply) {
   return ParseLong(range.substr(0, range.find('-'))).value_or(-1);
 }
 
+// The address for the log: without a login before the host, and without the query, which may have a signature.
+std::string WithoutSecrets(const std::string& url) {
+  std::string address = url.substr(0, url.find_first_of("?#"));
+  const std::size_t scheme = address.find("://");
+  const std::size_t host = scheme == address.npos ? 0 : scheme + 3;
+  const std::size_t loginEnd = address.substr(0, address.find('/', host)).rfind('@');
+  if (loginEnd != address.npos) address.erase(host, loginEnd + 1 - host);
+  return address;
+}
+
 // The size of the whole file; below 1: the reply doesn't tell.
 int64_t TotalOf(const HttpStream& reply) {
   const int64_t total = HttpDownloader::getTotalSizeInRange(reply.contentRange);
@@ -96,13 +106,17 @@ std::unique_ptr<HttpStream> HttpDownloader::getNetStream(std::string fileURL, in
       if (listener) listener->notifyWebAuth("网络异常，可能是弹出了页面需要您登录认证，建议您打开浏览器检查状态。");
       return nullptr;
     }
+    const bool isRedirect = status >= 300 && status <= 308 && status != notModified && !reply->location.empty();
+    if (isRedirect) {
+      fileURL = reply->location;
+      continue;
+    }
+    Diagnostic::Trace("{0}: status {1}", WithoutSecrets(fileURL), status);
     if (status == rangeNotSatisfiable && listener)
       listener->notifyFileChanged();  // the file is shorter than the requested range
     if (status >= 400 && status <= 417) return ReportError("网络请求异常，请重试！");
     if (status >= 500 && status <= 505) return ReportError("发现服务器错误，请重试！");
-    const bool isRedirect = status >= 300 && status <= 308 && status != notModified && !reply->location.empty();
-    if (!isRedirect) return ReportError("网络未知异常，请重试！");
-    fileURL = reply->location;
+    return ReportError("网络未知异常，请重试！");
   }
   return ReportError("网络未知异常，请重试！");  // too many redirects: they probably go in a circle
 }
@@ -141,7 +155,7 @@ bool HttpDownloader::startDownloadFile(const std::string& fileURL, const std::st
     if (listener) listener->notifyMemoryFull(space.MissingSpaceText(total - downloaded), space.usable);
   } catch (const std::exception& failure) {
     Diagnostic::Error("[ThreadID:{0}] [Flagment]Index:{1} [ERROR]HttpDownloader url={2} Exception:{3}", ThreadId(),
-                      flagment.mFlagmentIndex, fileURL, failure.what());
+                      flagment.mFlagmentIndex, WithoutSecrets(fileURL), failure.what());
   }
   const bool isComplete = flagment.mDownloadedCount == flagment.mFlagmentSizeTotal;
   return isComplete || stopped;  // to stop a download is no failure
