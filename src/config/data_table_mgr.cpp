@@ -13,6 +13,7 @@
 #include "core/log/diagnostic.h"
 #include "core/time/time_util.h"
 #include "platform/failure.h"
+#include "platform/formats/digest.h"
 #include "platform/text.h"
 
 namespace {
@@ -45,15 +46,17 @@ DataTableMgr& DataTableMgr::Instance() {
 }
 
 void DataTableMgr::Publish(std::string bytes) {
+  const std::string checkSum = FormatCRC(Crc32(bytes));
   // Blobs are never freed, since others may keep rows forever. So a blob that was loaded before is used again.
   static auto& loaded = *new std::vector<const ConfigBlob*>;
   const auto sameBlob = std::ranges::find_if(loaded, [&](const ConfigBlob* old) { return old->HasSameBytes(bytes); });
   if (sameBlob != loaded.end()) {
     blob = *sameBlob;
-    return;
+  } else {
+    loaded.push_back(new ConfigBlob(std::move(bytes)));
+    blob = loaded.back();
   }
-  loaded.push_back(new ConfigBlob(std::move(bytes)));
-  blob = loaded.back();
+  Diagnostic::Trace("tables {0}", checkSum);
 }
 
 // outPath: loads the downloaded copy, or the packed one if that is missing or damaged.
