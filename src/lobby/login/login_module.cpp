@@ -4,6 +4,7 @@
 
 #include "config/common_text.h"
 #include "config/data_table_mgr.h"
+#include "core/config/build.h"
 #include "core/log/diagnostic.h"
 #include "core/log/log_report_mgr.h"
 #include "core/time/time_util.h"
@@ -470,6 +471,7 @@ void Login_Module::ParseEnterGameRsp(const TMsgReqEnterGame&, const Ref<TMsgResE
   }
 
   // The player is in the game.
+  Diagnostic::Trace("player {0} enters zone {1} with version {2}", Uin.load(), ZoneId, Build::versionName);
   App_Panel::Instance().CloseWindow(WindowID_Logging);
   EndReconnection();
   SendFlageCfgReq();
