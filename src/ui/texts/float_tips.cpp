@@ -1,6 +1,7 @@
 #include "ui/texts/float_tips.h"
 
 #include "core/framework/resource_mgr.h"
+#include "core/log/diagnostic.h"
 #include "platform/engine/engine.h"
 #include "ui/texts/language_manager.h"
 
@@ -74,6 +75,7 @@ void FloatTipsManager::Show(std::string value1, std::string value2) {
   if (!tips) return;
   const bool isVisible = tips->_curTip && tips->_curTip->tipValue1() == value1;
   if (isVisible) return;
+  Diagnostic::Trace("tip: {0}", value1);
   tips->onShow(value1);
   TipsData tip{std::move(value1), std::move(value2)};
   if (tips->visibleCount > 0)

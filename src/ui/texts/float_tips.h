@@ -32,9 +32,10 @@ class FloatTipsCtrl : public Component {
 
 class FloatTipsManager : public Component {
  public:
-  static FloatTipsManager* Instance();                            // null: "PanelTop" doesn't exist yet
-  static void Show(std::string value1, std::string value2 = "");  // ignored while the same value1 is shown
-  static void ShowSkill(int skillId);                             // name and description
+  static FloatTipsManager* Instance();  // null: "PanelTop" doesn't exist yet
+  // Ignored while the same value1 is shown. The log gets value1, so no name or secret may be in it.
+  static void Show(std::string value1, std::string value2 = "");
+  static void ShowSkill(int skillId);                                               // name and description
   static void ShowImmediately(std::string value1, std::string value2, float time);  // s; replaces the current tip
   static void Clear();                     // removes the current tip and all that wait
   static void Destroy();                   // removes the current tip; each pause does this

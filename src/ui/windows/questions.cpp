@@ -97,6 +97,7 @@ void CommonPopPanel_Panel::OnClose() {
 
 int App_Panel::ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                                   std::function<void()> cancel) {
+  Diagnostic::Trace("question: {0}", content);
   QuestionQueue& questions = CommonPopPanel_Module::GetModule().GetModuleData();
   return questions.Add({.title = std::move(title),
                         .content = std::move(content),
