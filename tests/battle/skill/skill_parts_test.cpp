@@ -30,11 +30,8 @@
 #include "support/weapon_rows.h"
 
 using namespace ActionRecords;
-using testing::AllOf;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Not;
 
 namespace {
 
@@ -57,12 +54,17 @@ struct SkillPartsTest : testing::Test {
 };
 
 TEST(SkillFiles, LoadsTheOtherSkillsIfAFileIsDamaged) {
-  const LevelRun run([] { Assets::AddFile("skillCfg/Skill_10021", "no skill"); });
+  const auto loadSkills = [](const std::function<void()>& prepare) {
+    const LevelRun run(prepare);
+    std::vector<int> ids;
+    for (const auto& skill : ConfigMgr::Get().GetSkillCfg()) ids.push_back(skill->Id);
+    return ids;
+  };
+  std::vector<int> others = loadSkills({});
+  EXPECT_EQ(std::erase(others, 10021), 1u);
+  EXPECT_THAT(others, testing::IsSupersetOf({10011, 10031}));
+  EXPECT_EQ(loadSkills([] { Assets::AddFile("skillCfg/Skill_10021", "no skill"); }), others);
   EXPECT_EQ(TakeFailures().size(), 1u);
-  const auto& skills = ConfigMgr::Get().GetSkillCfg();
-  const auto skill = [](int id) { return testing::Pointee(testing::Field(&SkillCfgOne::Id, id)); };
-  EXPECT_THAT(skills, AllOf(Contains(skill(10011)), Contains(skill(10031)), Not(Contains(skill(10021)))));
-  EXPECT_EQ(skills.size(), 21u);  // of 22
 }
 
 // --- actions

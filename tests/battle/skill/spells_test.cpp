@@ -82,14 +82,16 @@ struct SpellsTest : ArenaTest {
 };
 
 TEST_F(SpellsTest, EachScriptHasAClassOfItsOwn) {
-  std::set<std::string> classes;
+  std::set<std::string> scripts, classes;
   for (const TSkill_alone& row : DataTableMgr::Instance().GetAllSkill_alone()) {
     if (row.sScriptID.empty()) continue;
     const auto spell = CPassiveSpell::CreateSpell(row.sScriptID);
     EXPECT_NE(typeid(*spell), typeid(CPassiveSpell)) << row.sScriptID;
+    scripts.emplace(row.sScriptID);
     classes.insert(typeid(*spell).name());
   }
-  EXPECT_EQ(classes.size(), 23u);  // one for each skill from firstSkill to lastSkill
+  EXPECT_EQ(classes.size(), scripts.size());
+  EXPECT_GE(scripts.size(), 23u);  // one for each skill from firstSkill to lastSkill
 }
 
 TEST_F(SpellsTest, RestoresTheHeroWhenHisSkillsAreRemoved) {

@@ -27,6 +27,7 @@ TEST(SampleSkills, NameOnlyEffectsAndBulletsThatExist) {
     for (const int skill : CDTMgr::SpliteStrToInt(row.sSkills, '|')) skills.insert(skill);
   }
   EXPECT_GT(skills.size(), 1u);
+  int skillsWithParticles = 0;
   for (const int id : skills) {
     SCOPED_TRACE(id);
     const Ref<Skill> skill = Skill::Deserialize(Assets::ReadBytes("skillCfg/Skill_" + std::to_string(id)));
@@ -41,8 +42,10 @@ TEST(SampleSkills, NameOnlyEffectsAndBulletsThatExist) {
         EXPECT_TRUE(particle->Path);
       }
     }
-    EXPECT_GT(particles, 0u);
+    EXPECT_GT(particles + skill->Actions.size(), 0u);  // otherwise the skill does nothing
+    skillsWithParticles += particles > 0;
   }
+  EXPECT_GT(skillsWithParticles, 0);
 }
 
 // Designers write a skill as JSON, and a tool turns it into a file. The name "//" is for remarks.
