@@ -21,6 +21,8 @@
 #include "battle/world/game_mgr.h"
 #include "battle/world/world_mgr.h"
 #include "boot/cores/l_battle_logic.h"
+#include "config/tables.h"
+#include "config/tables/levels.h"
 #include "platform/clock.h"
 #include "platform/engine/assets.h"
 #include "shell/events/views.h"
@@ -101,6 +103,7 @@ map
   explicit LevelRun(std::function<void()> prepare = {}) {
     Clock::Set(&clock);
     LoadSampleGame();
+    LeaveOutMapsOfSampleGame();
     for (const char* const map : {mapA, mapB}) Assets::AddFile(map, WriteLevelMap(drawing));
     BattleContext::Publish([](BattleContext& run) { run.scene = ESceneState::Battle, run.uin = uin; });
     if (prepare) prepare();
@@ -206,6 +209,14 @@ map
   }
 
  private:
+  // The first two levels may have more maps than mapA and mapB, and would draw one of them. A level leaves out a map
+  // whose file is empty.
+  static void LeaveOutMapsOfSampleGame() {
+    for (const int level : {1, 2}) {
+      const auto row = CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(level);
+      for (const std::string& map : MapNames(row->sRoomIDs)) Assets::AddFile(CMapMgr::GetMapPath(map), "");
+    }
+  }
   // The stand-in for the main core. It gives each new entity a view of its class, which the battle asks for some
   // things.
   struct MainCore : Object, IGEventListener {
