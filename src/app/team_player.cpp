@@ -62,7 +62,8 @@ TeamPlayer::TeamPlayer(const TeamSlot& slot, const RunOptions& options)
       tour(client, {},  // Play() below reports the steps
            [this] {     // the lobby server ends the day when all players are done
              isDone = true;
-             WaitUntil("closing time", [this] { return CountOnScreen("确定") > 0; });  // a message with "OK"
+             WaitUntil("closing time",
+                       [] { return App_Panel::Instance().IsWindowOpened(PanelType::WindowID_RealNameVerifyTips); });
            }),
       hand([this] { client.RunFrame(); }) {
   tour.account = slot.Name();

@@ -213,7 +213,8 @@ void Tour::ClaimAchievement() {
 
 void Tour::LogOut() {
   endPlayTime();
-  Press("确定");  // OK
+  // OK. Another message may lie above that of the end, such as the question whether to connect again.
+  PressUntil("确定", "login window", [] { return IsOpen(WindowID_Login); });
   WaitForLogin();
 }
 

@@ -27,6 +27,7 @@
 #include "battle/world/world_mgr.h"
 #include "config/tables.h"
 #include "config/tables/items.h"
+#include "config/tables/levels.h"
 #include "config/tables/skills.h"
 #include "core/config/frame_application.h"
 #include "core/framework/resource_mgr.h"
@@ -46,6 +47,7 @@
 #include "view/hud/event_name.h"
 #include "view/marl_game_view_mgr.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::Each;
 using testing::HasSubstr;
@@ -115,7 +117,7 @@ TEST(Run, GoesFromTheFirstScreenToTheLogOut) {
   const RunOptions options = FastRun({.fromTheFirstScreen = true, .rendersPerFrame = 4});  // 4: as in real time
   const RunResult run = PlayRun(options, [&](const std::string& line) { lines.push_back(line); });
   EXPECT_EQ(run.result, "won");
-  EXPECT_EQ(run.maps, 6);  // two runs
+  EXPECT_GE(run.maps, 6);  // of two runs that he wins. He may lose others before
   EXPECT_THAT(lines, testing::IsSupersetOf({"registers", "comes back when the game has new data", "wins another run"}));
   EXPECT_EQ(lines.back(), "logs out");  // the last step. It throws a Failure if the login doesn't come back
 
@@ -275,14 +277,18 @@ TEST(Run, FailsWithTheNameOfADamagedFile) {
 // The client reads a map when the hero comes there. If its file is damaged, the map has no rooms.
 TEST(Run, StopsAtADamagedMap) {
   LoadSampleGame();
-  const std::string laterMap = CMapMgr::GetMapPath("Ruins");
-  Assets::AddFile(laterMap, Assets::ReadBytes(laterMap)->substr(0, 1000));
+  constexpr int laterLevel = 2;
+  for (const std::string& map :
+       MapNames(CDTMgr::Instance().DT_Stage_Level_Chapter1.GetItemByID(laterLevel)->sRoomIDs)) {
+    const std::string path = CMapMgr::GetMapPath(map);
+    Assets::AddFile(path, Assets::ReadBytes(path)->substr(0, 1000));
+  }
   ConfigMgr::Get().CallDestroy();  // forgets the maps of earlier runs
   RunLog log;
   const auto reportLine = [&](const std::string& line) { log.ReportLine(line); };
   EXPECT_EQ(PlayRun(FastRun({.frames = 6000}), reportLine).result, "stopped");
   EXPECT_THAT(log.lines, Contains("nothing left to do here"));
-  EXPECT_THAT(log.errors->Take(), Contains(StartsWith(laterMap + ": damaged XML")));
+  EXPECT_THAT(log.errors->Take(), Contains(AllOf(StartsWith(CMapMgr::GetMapPath("")), HasSubstr(": damaged XML"))));
   ConfigMgr::Get().CallDestroy();
   LoadSampleGame();
 }
@@ -446,12 +452,13 @@ struct LongRun : testing::Test {
   ~LongRun() override { LoadSampleGame(); }
 };
 
-// Leaves out windows, and hidden texts that wait for their next use. Both don't depend on the map.
+// Leaves out windows, tips such as "The bag is full", and hidden texts that wait for their next use. They don't depend
+// on the map.
 bool BelongsToTheMap(const Node& node) {
   const std::string parent = node.Parent() ? node.Parent()->name : "";
-  const bool isWindow = parent == "UIRoot" && node.name != "UIRoot_Common";
+  const bool isWindow = parent == "UIRoot" && node.name != "UIRoot_Common", isTip = node.name == "tips_up(Clone)";
   const bool isText = parent == "UIRoot_Common" || parent == "PanelTop";
-  return !isWindow && (!isText || node.IsActive());
+  return !isWindow && !isTip && (!isText || node.IsActive());
 }
 
 enum class Pools { LeaveOut, Count };
