@@ -265,7 +265,8 @@ TEST(Run, FailsWithTheNameOfADamagedFile) {
   const auto play = [&] { PlayRun(options, IgnoreLine); };
   for (const std::string file : {FrameApplication::DATATABLE_FILE_PATH_LOCAL, ConfigMgr::CollisionCfgPath}) {
     const std::string whole = Assets::ReadBytes(file).value();
-    for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() / 2)}) {  // empty, and cut off
+    // Empty, and without its last byte. Half a file may end just behind a row, and would be a valid one.
+    for (const std::string& damaged : {std::string(), whole.substr(0, whole.size() - 1)}) {
       Assets::AddFile(file, damaged);
       EXPECT_THAT(play, ThrowsMessage<Failure>(HasSubstr(options.content + "/" + file))) << damaged.size();
     }
