@@ -585,10 +585,12 @@ TEST_F(Promises, TheBombsOfAHeroAreSeenAndHeardWhenTheyExplode) {
     expectExplosions(life.run, bombs);
     EXPECT_EQ(std::ssize(life.run.Take<LMEvent_PlayCameraShake>()), bombs);
   }
-  LevelRun ranger([] { BattleContext::Publish([](BattleContext& context) { context.iRoleID = heroes::ranger; }); });
-  ranger.EnterHall();
-  ranger.Step(1, heroSkillButton);
-  expectExplosions(ranger, 3);
+  constexpr int onslaught = 10021;  // a hero's skill
+  LevelRun run;
+  run.EnterHall();
+  run.Hero().SkillComp->ChangeActiveSkill(onslaught);
+  run.Step(1, heroSkillButton);
+  expectExplosions(run, 3);
 }
 
 // These weapons can only be used once, or have to cool down for long.
