@@ -185,8 +185,8 @@ void Tour::AcceptTask() { TalkTo(gunsmith); }
 
 void Tour::StartRun() {
   Retry([this] {
-    if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // opens by itself, and covers the button
-    hand.Press("开始战斗");                                    // start the battle
+    CloseSignIn();
+    hand.Press("开始战斗");  // start the battle
     if (!CGameBoot::Instance()->IsSwitching() && CGameBoot::IsLobbyState()) throw Failure("he stays in the town");
   });
   WaitUntil("run", [] { return CGameBoot::IsBattleState() && IsSceneLoaded(); });
@@ -258,10 +258,15 @@ void Tour::Type(std::string_view field, std::string_view text) {
 
 void Tour::Use(const char* thing) {
   Retry([&] {
+    CloseSignIn();
     const Node* const node = Node::Find(thing);
     if (!node) throw Failure(Format("there is no {0}", thing));
     hand.Use(*node);
   });
+}
+
+void Tour::CloseSignIn() {
+  if (IsOpen(WindowID_SignIn_SevenDay)) hand.Press("返回");  // back
 }
 
 void Tour::PressUntil(std::string_view text, const char* goal, const std::function<bool()>& isReached) {

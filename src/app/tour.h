@@ -63,6 +63,7 @@ class Tour {
  private:
   void WaitForLogin();
   void ChooseGun(const char* button);
+  void CloseSignIn();                            // a window that opens by itself after a login, and covers all buttons
   void Retry(const std::function<void()>& act);  // calls `act` in each frame until it throws no Failure
   HeadlessClient& client;
   const HeadlessClient::Reporter reportLine;
