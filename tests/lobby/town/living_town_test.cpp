@@ -90,7 +90,11 @@ const Node& WalkUpTo(Hand& hand, int id) {
 void UseInTown(Hand& hand, int id) { hand.Use(WalkUpTo(hand, id)); }
 
 struct LivingTown : LobbyTest {
-  LivingTown() { GoToTown(); }
+  LivingTown() {
+    // The sample game may have more tasks than those that the tests know.
+    std::erase_if(PeopleOf(account).tasks, [](const auto& task) { return task->iTaskId > cageTask; });
+    GoToTown();
+  }
   void GoToTown() {
     player.EnterTown();
     RunSeconds(4);  // until the people have come
