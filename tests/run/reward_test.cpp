@@ -17,6 +17,7 @@
 #include "battle/world/world_mgr.h"
 #include "core/config/save_local_data.h"
 #include "lobby/achievement/achievement_module.h"
+#include "lobby/bag/backpack_module.h"
 #include "lobby/mail/mail_module.h"
 #include "lobby/npc_task/npc_task_module.h"
 #include "lobby/team/battle_module.h"
@@ -138,6 +139,19 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
       StartClientAndLogIn();
       ExpectPaid();
     }
+  }
+}
+
+// He picks them up without a connection.
+TEST_F(RewardTest, ItemsThatWerePickedUpComeAfterTheNextStart) {
+  StartRun();
+  server.Close();
+  player->RunSeconds(1);
+  for (const int count : {1, 2}) BackPack_Module::GetModule().PickUp({.Numebr = count, .IiD = bread});
+  server.Open();
+  for (int start = 1; start <= 2; ++start) {
+    StartClientAndLogIn();
+    EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 1 + 2) << "after start " << start;
   }
 }
 

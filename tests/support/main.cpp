@@ -24,11 +24,12 @@ class EachTest : public testing::EmptyTestEventListener {
     ServiceLog::Take();   // forgets the calls of the test before
     BattleContext::Publish([](BattleContext& run) { run = {}; });
     LocalRandom::Seed(1);  // so that a test always does the same
-    // The rewards that the player of the test before has not received yet.
-    constexpr const char* pendingRewards = "run_rewards";
-    if (!SaveLocalData::HasKey(pendingRewards)) return;
-    SaveLocalData::DeleteKey(pendingRewards);
-    SaveLocalData::Save();
+    // What the player of the test before has not received yet.
+    for (const char* const pending : {"run_rewards", "kept_pick_ups"}) {
+      if (!SaveLocalData::HasKey(pending)) continue;
+      SaveLocalData::DeleteKey(pending);
+      SaveLocalData::Save();
+    }
   }
   void OnTestEnd(const testing::TestInfo&) override {
     for (const std::string& failure : TakeFailures()) ADD_FAILURE() << "unexpected failure: " << failure;

@@ -6,6 +6,7 @@
 #include "config/tables.h"
 #include "config/tables/constants.h"
 #include "config/tables/items.h"
+#include "core/config/save_local_data.h"
 #include "core/log/diagnostic.h"
 #include "lobby/bag/coins_module.h"
 #include "lobby/bag/earnings.h"
@@ -14,6 +15,8 @@
 #include "lobby/weapon_rack/held_weapons.h"
 #include "net/proto_controller.h"
 #include "platform/engine/engine.h"
+#include "platform/extract_if.h"
+#include "platform/formats/json.h"
 #include "proto/bag.h"
 #include "proto/enums.h"
 #include "proto/zone.h"
@@ -77,16 +80,23 @@ bool IsMovePending() {
 // True while the reply to a request of the queue is to come. Only this module sends these three requests.
 bool IsReplyPending() { return IsMovePending() || ProtoController::IsPending(E_MSG_ID_CHANGE_ITEM_NUM); }
 
-// The pick-ups that were still queued when their player was logged out. They are lost if the client ends.
-class KeptPickUps : public Module<KeptPickUps> {
- public:
-  struct ModuleData {
-    std::map<int64_t, std::vector<Ref<BackPack_Module::Change>>> ofAccount;
-  };
+constexpr const char* keptPickUpsKey = "kept_pick_ups";  // of a setting
 
- private:
-  bool KeepsDataAtLogout() const override { return true; }
-};
+// Returns the pick-ups that wait on this device for the next login of their player, such as
+//   [{"uin":77,"count":2,"slot":0,"item":30101,"wear":100,"uniqueId":0}]
+Json::List ReadKeptPickUps() {
+  const std::string text = SaveLocalData::GetString(keptPickUpsKey, "[]");
+  try {
+    return Json::Parse(text).Items();
+  } catch (const Failure& failure) {
+    Diagnostic::Error("BackPack: {0}", failure.what());
+    return {};
+  }
+}
+void WriteKeptPickUps(Json::List pickUps) {
+  SaveLocalData::SetString(keptPickUpsKey, Json(std::move(pickUps)).ToString());
+  SaveLocalData::Save();
+}
 
 }  // namespace
 
@@ -193,8 +203,7 @@ void BackPack_Module::OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& r
   if (!reply) return Diagnostic::Error("TBagSlot error! BackPack");  // ProtoController requests the list again
   ReplaceBag(ReadList(reply->vBagList));                             // some servers leave out the list of an empty bag
   if (!IsReplyPending()) EndRequested();                             // whatever the list shows
-  auto& keptPickUps = KeptPickUps::GetModule().GetModuleData().ofAccount[Session::Uin];
-  for (const auto& change : std::exchange(keptPickUps, {})) GetModuleData().changes.push_back(change);
+  QueueKeptPickUps();
   QueueTurn();  // before the earnings: a reward must not take the last slot from what the player has picked up
   Earnings_Module::GetModule().OnList();
 }
@@ -223,13 +232,44 @@ void BackPack_Module::PublishBag() {
 }
 
 void BackPack_Module::ClearData() {
-  // The server doesn't have the queued pick-ups yet, so they can't come twice.
-  for (const auto& change : GetModuleData().changes) {
-    const bool isQueuedPickUp = change->kind == Change::PickUp && change->state == Change::Queued;
-    if (isQueuedPickUp) KeptPickUps::GetModule().GetModuleData().ofAccount[change->uin].push_back(change);
-  }
+  KeepPickUps();
   Module::ClearData();
   world.Clear();
+}
+
+// Stores the pick-ups that are still queued when the player is logged out, or when the client ends. The server doesn't
+// have them yet, so they can't come twice.
+void BackPack_Module::KeepPickUps() {
+  Json::List kept;
+  for (const auto& change : GetModuleData().changes) {
+    const PropData& item = change->item;
+    if (change->kind != Change::PickUp || change->state != Change::Queued) continue;
+    kept.push_back(Json::Members{{"uin", change->uin},
+                                 {"count", item.Numebr},
+                                 {"slot", item.Locaposint},
+                                 {"item", item.IiD},
+                                 {"wear", item.Wear},
+                                 {"uniqueId", item.UID}});
+  }
+  if (kept.empty()) return;
+  const Json::List earlier = ReadKeptPickUps();  // perhaps of other players
+  kept.insert(kept.end(), earlier.begin(), earlier.end());
+  WriteKeptPickUps(kept);
+}
+
+void BackPack_Module::QueueKeptPickUps() {
+  Json::List kept = ReadKeptPickUps();
+  const auto own = ExtractIf(kept, [](const Json& pickUp) { return pickUp["uin"].Long() == Session::Uin; });
+  if (own.empty()) return;
+  for (const Json& pickUp : own) {
+    const PropData item{.Numebr = int(pickUp["count"].Long()),
+                        .Locaposint = int(pickUp["slot"].Long()),
+                        .IiD = int(pickUp["item"].Long()),
+                        .Wear = int16_t(pickUp["wear"].Long()),
+                        .UID = pickUp["uniqueId"].Long()};
+    GetModuleData().changes.push_back(Make<Change>(Change::PickUp, item));
+  }
+  WriteKeptPickUps(kept);
 }
 
 // --- what the player does

@@ -9,7 +9,8 @@
 // whole bag shows which items have come or gone. The others are requested again, up to three times in all. Then they
 // count as refused. Moves aren't repeated: the player sees in his bag where the items are.
 //
-// If the player is logged out, the pick-ups that are still queued wait for his next login.
+// If the player is logged out or the client ends, the pick-ups that are still queued wait on this device for his next
+// login.
 #pragma once
 
 #include <functional>
@@ -122,6 +123,8 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void ClearData() override;
+  void KeepPickUps();
+  void QueueKeptPickUps();
 
   // --- what the server sends
   void OnList(const TMsgReqBagList&, const Ref<TMsgRspBagList>& reply);
