@@ -1081,8 +1081,9 @@ TEST_F(BossesTest, ABossStillCallsMonstersAfterAStun) {
   }
 }
 
-// Bullets and effects come and go, so this compares the smallest number of entities in each minute. It may grow once,
-// since a boss creates some effects at the first use of a skill, and keeps them. With a leak, it grows in each minute.
+// Bullets and effects come and go, so this compares the smallest number of entities in each minute. It may grow for
+// some minutes, since a boss creates some effects at the first use of a skill, and keeps them. With a leak, it grows in
+// each minute.
 TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   const auto countEntities = [&] {
     std::size_t all = run.World().BulletList.size() + run.World().EntityCompList.size();  // ForEachEntity() skips these
@@ -1091,7 +1092,8 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
   };
   for (const int id : Bosses()) {
     const auto boss = Add(id, Hall().GetRoomCenterWorldPos());
-    std::array<std::size_t, 4> fewest{1000, 1000, 1000, 1000};  // in each minute
+    std::array<std::size_t, 6> fewest;  // in each minute
+    fewest.fill(1000);
     for (std::size_t& fewestOfMinute : fewest) {
       for (int part = 0; part < 6; ++part) {            // 10 s each
         const int hpPercent = part % 2 == 0 ? 90 : 40;  // so that it uses the skills of two phases
@@ -1103,7 +1105,9 @@ TEST_F(BossesTest, ALongFightLeavesNoEntitiesBehind) {
         for (const auto& monster : SummonedBy(*boss)) monster->DisposeAll();
       }
     }
-    EXPECT_FALSE(fewest[1] < fewest[2] && fewest[2] < fewest[3]) << id;
+    const auto second = fewest.begin() + 1;
+    const bool growsInEachMinute = std::adjacent_find(second, fewest.end(), std::greater_equal{}) == fewest.end();
+    EXPECT_FALSE(growsInEachMinute) << id;
     boss->DisposeAll();
     HealAndStep(13.2s);  // its bullets and effects are gone by then
   }
