@@ -11,7 +11,7 @@ using testing::IsEmpty;
 
 namespace {
 
-constexpr int ids[] = {  // a new class has to be added here
+constexpr int knownIds[] = {  // each of these needs a class
     1010008,    1010011,    1010012,    1010013,    1010014,    1010016,    1010017,    1010018,    1010019,
     1010021,    1010022,    1010028,    1010104,    1010105,    1010106,    1010107,    1010108,    1010109,
     1010110,    1010111,    1010112,    1010113,    1010114,    1010116,    1010117,    1010118,    1010205,
@@ -40,6 +40,15 @@ constexpr int ids[] = {  // a new class has to be added here
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
+const std::vector<int>& AllIds() {  // also those of newer bullets
+  static const std::vector<int> ids = [] {
+    EntityClasses classes;
+    RegisterBullets(classes);
+    return classes.Ids();
+  }();
+  return ids;
+}
+
 // All bullets get the same row: they fly 3 m, and make 2 plain bullets if their class does that. The two rings need
 // members that can circle.
 std::string Rows() {
@@ -48,7 +57,7 @@ std::string Rows() {
     return BulletRow(id, cells);
   };
   std::string rows = shortLivedRow(plainBullet, {});
-  for (const int id : ids) {
+  for (const int id : AllIds()) {
     constexpr int circlingRing = 1010019, moonRing = 2001105, ringMember = 2001106;
     const bool isRing = id == circlingRing || id == moonRing;
     rows += shortLivedRow(id, {{"iSubBulletID", isRing ? ringMember : plainBullet}, {"iSubBulletNum", 2}});
@@ -111,17 +120,13 @@ struct CatalogueTest : ArenaTest {
 };
 
 // Without this test, nobody would notice a missing class: the bullet would fly like a plain one.
-TEST(Catalogue, HasAClassForEachId) {
-  EntityClasses classes;
-  RegisterBullets(classes);
-  EXPECT_THAT(classes.Ids(), testing::ElementsAreArray(ids));
-}
+TEST(Catalogue, HasAClassForEachId) { EXPECT_THAT(AllIds(), testing::IsSupersetOf(knownIds)); }
 
 TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
   EntityClasses classes;
   RegisterBullets(classes);
   std::vector<int> passing;
-  for (const int id : ids) {
+  for (const int id : knownIds) {
     const auto bullet = classes.Make(id);
     if (dynamic_cast<BulletBaseEntity&>(*bullet).PassesShields) passing.push_back(id);
   }
@@ -131,7 +136,7 @@ TEST_F(CatalogueTest, LetsFiveBulletsPassShields) {
 TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
   const auto enemy = AddTarget({0, 0, 2});
   enemy->transform->SetRotation(Rotation::Euler(0, 180, 0));
-  for (const int id : ids) {
+  for (const int id : AllIds()) {
     for (Entity* const shooter : {static_cast<Entity*>(&Hero()), static_cast<Entity*>(enemy.Get())}) {
       ErrorLog errors;
       Shoot(*shooter, id);
@@ -147,7 +152,7 @@ TEST_F(CatalogueTest, LeavesNothingBehindWhenABulletEnds) {
 }
 
 TEST_F(CatalogueTest, SurvivesTheRemovalOfTheShooter) {
-  for (const int id : ids) {
+  for (const int id : AllIds()) {
     const auto shooter = AddTarget({0, 0, 2});
     shooter->transform->SetRotation(Rotation::Euler(0, 180, 0));
     ErrorLog errors;
@@ -183,7 +188,7 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
   AddTarget({0, 0, 2});
   const auto bomb = Fire(lightningRod);
   ASSERT_TRUE(run.StepUntil([&] { return bomb->AttachedToTarget; }, 1.5s));
-  for (const int id : ids) Shoot(Hero(), id);
+  for (const int id : AllIds()) Shoot(Hero(), id);
   run.Step();
   constexpr bool atOnce = true;  // the heroes don't vanish first
   run.Map().GotoNextMap(atOnce);
@@ -195,13 +200,13 @@ TEST_F(CatalogueTest, RemovesAllBulletsWithTheirMap) {
 
 TEST_F(CatalogueTest, RemovesAllBulletsWithTheirBattle) {
   const auto enemy = AddTarget({0, 0, 2});
-  for (const int id : ids) {
+  for (const int id : AllIds()) {
     Shoot(Hero(), id);
     Shoot(*enemy, id);
   }
   run.Step();
   const auto bullets = Bullets();
-  ASSERT_GT(bullets.size(), std::size(ids));
+  ASSERT_GT(bullets.size(), AllIds().size());
   ErrorLog errors;
   GameMgr::Instance()->CallDestroy();
   EXPECT_THAT(errors.Take(), IsEmpty());
