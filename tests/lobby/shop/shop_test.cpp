@@ -169,7 +169,7 @@ TEST_F(ShopTest, TakesTheColumnsOfTheTemplateForLargerGoods) {
                            ->GetNode()
                            .Child("ItemsParent")
                            .Require<LayoutGroup>();
-  goods.cellSize = {300, 150};
+  goods.cellSize = {300, 50};  // flat, so that the window has room for more goods
   goods.columns = 3;
   Open(PanelType::WindowID_Shop);
   const Node& window = FindWindow<Shop_Panel>();
