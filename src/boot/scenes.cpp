@@ -103,7 +103,7 @@ static void BuildRoleSelect() {
   FirstHeroScene::Build();
 }
 
-// Before each login, the client looks for new tables: friends need the same ones for a battle.
+// Before it shows the login window, the client looks for new tables: friends need the same ones for a battle.
 static void ShowLogin() { App_Panel::Instance().ShowWindow(PanelType::WindowID_DataTableUpdate); }
 static void BeginTown() {
   App_Panel::Instance().ShowTownWindows();

@@ -237,8 +237,8 @@ void BackPack_Module::ClearData() {
   world.Clear();
 }
 
-// Stores the pick-ups that are still queued when the player is logged out, or when the client ends. The server doesn't
-// have them yet, so they can't come twice.
+// Stores the pick-ups that are still queued when the player is logged out, or when the client ends. Those that were
+// requested aren't stored: the server may have them already, and they would come twice.
 void BackPack_Module::KeepPickUps() {
   Json::List kept;
   for (const auto& change : GetModuleData().changes) {

@@ -9,8 +9,8 @@
 // whole bag shows which items have come or gone. The others are requested again, up to three times in all. Then they
 // count as refused. Moves aren't repeated: the player sees in his bag where the items are.
 //
-// If the player is logged out or the client ends, the pick-ups that are still queued wait on this device for his next
-// login.
+// If the player is logged out or the client ends, the pick-ups that aren't requested yet wait on this device for his
+// next login.
 #pragma once
 
 #include <functional>
