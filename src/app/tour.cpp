@@ -213,7 +213,8 @@ void Tour::ClaimAchievement() {
 
 void Tour::LogOut() {
   endPlayTime();
-  // OK. Another message may lie above that of the end, such as the question whether to connect again.
+  // OK. The notice that his playing time is over may lie below another message, such as the question whether to connect
+  // again.
   PressUntil("确定", "login window", [] { return IsOpen(WindowID_Login); });
   WaitForLogin();
 }

@@ -453,8 +453,7 @@ struct LongRun : testing::Test {
   ~LongRun() override { LoadSampleGame(); }
 };
 
-// Leaves out windows, tips such as "The bag is full", and hidden texts that wait for their next use. They don't depend
-// on the map.
+// False for windows, tips, and hidden texts that wait for their next use: their number doesn't depend on the map.
 bool BelongsToTheMap(const Node& node) {
   const std::string parent = node.Parent() ? node.Parent()->name : "";
   const bool isWindow = parent == "UIRoot" && node.name != "UIRoot_Common", isTip = node.name == "tips_up(Clone)";

@@ -29,8 +29,8 @@ class App_Panel : public Singleton<App_Panel> {
   // --- questions to the player. They are shown one after the other. Each call returns the question's number, for the
   // functions below. Only ShowPopPanelConst() shows the title.
   //
-  // This one also pauses the battle, if the player has no team. The log gets the content, so no name or secret may be
-  // in it.
+  // This one also pauses the battle, if the player has no team. The log gets the content, so it must not contain a
+  // player's name or a secret.
   int ShowCommonPopPanel(std::string title, std::string content, std::function<void()> ok,
                          std::function<void()> cancel = {});
   // These two don't pause the battle, and disappear at the end of the scene. props: the price that the player is asked

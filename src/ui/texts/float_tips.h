@@ -33,7 +33,7 @@ class FloatTipsCtrl : public Component {
 class FloatTipsManager : public Component {
  public:
   static FloatTipsManager* Instance();  // null: "PanelTop" doesn't exist yet
-  // Ignored while the same value1 is shown. The log gets value1, so no name or secret may be in it.
+  // Ignored while the same value1 is shown. The log gets value1, so it must not contain a player's name or a secret.
   static void Show(std::string value1, std::string value2 = "");
   static void ShowSkill(int skillId);                                               // name and description
   static void ShowImmediately(std::string value1, std::string value2, float time);  // s; replaces the current tip

@@ -40,7 +40,7 @@ constexpr int knownIds[] = {  // each of these needs a class
     1500060302, 1500070301, 1500070401, 1500070402, 1500090401, 1500090402, 1500100301, 1500100302, 1500100303,
     1500110503, 1500130302, 1500130401, 1500130502};
 
-const std::vector<int>& AllIds() {  // also those of newer bullets
+const std::vector<int>& AllIds() {  // of all bullets with a class: knownIds, and those that were added later
   static const std::vector<int> ids = [] {
     EntityClasses classes;
     RegisterBullets(classes);

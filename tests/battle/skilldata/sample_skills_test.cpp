@@ -45,7 +45,7 @@ TEST(SampleSkills, NameOnlyEffectsAndBulletsThatExist) {
     EXPECT_GT(particles + skill->Actions.size(), 0u);  // otherwise the skill does nothing
     skillsWithParticles += particles > 0;
   }
-  EXPECT_GT(skillsWithParticles, 0);
+  EXPECT_GT(skillsWithParticles, 0);  // otherwise no effect or bullet was checked
 }
 
 // Designers write a skill as JSON, and a tool turns it into a file. The name "//" is for remarks.
