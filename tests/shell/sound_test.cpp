@@ -72,7 +72,10 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   sounds.MPlaySound(door);  // no voice is free, so it replaces the step
   RunFrame(0.1);
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", "Sound/Door"));
-  RunFrame(0.95);  // clips last 1 s, so the first door is over
+  sounds.MPlaySound(door);  // begins again on the same voice
+  RunFrame(0.1);
+  EXPECT_EQ(VoiceSource(A).PlayCount(), 3);
+  RunFrame(0.85);  // clips last 1 s, so the first door is over
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
   EXPECT_THAT(log.Take(), IsEmpty());
 }

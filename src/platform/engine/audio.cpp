@@ -22,6 +22,7 @@ void AudioSource::SetClip(Ref<AudioClip> newClip) {
 void AudioSource::Play() {
   if (!clip) return;
   state = State::Playing;
+  ++playCount;
   startTime = Time::UnscaledNow();
   playedBeforePause = 0;
 }

@@ -31,11 +31,14 @@ class AudioSource : public Component {
   void Pause();
   void UnPause();          // goes on behind the pause; does nothing if there is none
   bool IsPlaying() const;  // false while paused. Sounds ignore Time::scale
+  // How often a clip has begun. The host needs it: the same clip may begin again before it has ended.
+  int PlayCount() const { return playCount; }
 
  private:
   void OnDisable() override { Stop(); }
   enum class State { Stopped, Playing, Paused };
   State state = State::Stopped;
+  int playCount = 0;
   double startTime = 0;          // Time::UnscaledNow() at the last Play() or UnPause()
   double playedBeforePause = 0;  // s of the clip, before startTime
   Ref<AudioClip> clip;           // null: Play() does nothing
