@@ -142,12 +142,15 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
   }
 }
 
-// He picks them up without a connection.
-TEST_F(RewardTest, ItemsThatWerePickedUpComeAfterTheNextStart) {
+TEST_F(RewardTest, WhatWasPickedUpWithoutAConnectionComesThoughTheSystemEndsTheClient) {
   StartRun();
   server.Close();
   player->RunSeconds(1);
   for (const int count : {1, 2}) BackPack_Module::GetModule().PickUp({.Numebr = count, .IiD = bread});
+  const std::filesystem::path settings = Folders::persistent + "/settings", settingsNow = settings.string() + ".now";
+  std::filesystem::copy_file(settings, settingsNow);
+  player.reset();
+  std::filesystem::rename(settingsNow, settings);  // the client has written nothing at its end
   server.Open();
   for (int start = 1; start <= 2; ++start) {
     StartClientAndLogIn();

@@ -14,6 +14,7 @@
 #include "lobby/team/battle_module.h"
 #include "lobby/weapon_rack/held_weapons.h"
 #include "net/proto_controller.h"
+#include "net/qv_network.h"
 #include "platform/engine/engine.h"
 #include "platform/extract_if.h"
 #include "platform/formats/json.h"
@@ -82,7 +83,7 @@ bool IsReplyPending() { return IsMovePending() || ProtoController::IsPending(E_M
 
 constexpr const char* keptPickUpsKey = "kept_pick_ups";  // of a setting
 
-// Returns the pick-ups that wait on this device for the next login of their player, such as
+// Returns the pick-ups that wait on this device, such as
 //   [{"uin":77,"count":2,"slot":0,"item":30101,"wear":100,"uniqueId":0}]
 Json::List ReadKeptPickUps() {
   const std::string text = SaveLocalData::GetString(keptPickUpsKey, "[]");
@@ -232,18 +233,21 @@ void BackPack_Module::PublishBag() {
 }
 
 void BackPack_Module::ClearData() {
-  KeepPickUps();
+  KeepPickUps(GetModuleData().changes);
   Module::ClearData();
   world.Clear();
 }
 
-// Stores the pick-ups that are still queued when the player is logged out, or when the client ends. Those that were
-// requested aren't stored: the server may have them already, and they would come twice.
-void BackPack_Module::KeepPickUps() {
-  Json::List kept;
-  for (const auto& change : GetModuleData().changes) {
+// Stores the queued pick-ups of this list. Those that were requested aren't stored: the server may have them already,
+// and they would come twice.
+void BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
+  Json::List kept = ReadKeptPickUps();  // also those of other players
+  const std::size_t countBefore = kept.size();
+  for (const auto& change : changes) {
     const PropData& item = change->item;
-    if (change->kind != Change::PickUp || change->state != Change::Queued) continue;
+    const bool isQueuedPickUp = change->kind == Change::PickUp && change->state == Change::Queued;
+    const bool hasAccount = change->uin != 0;  // false: a run without a login
+    if (!isQueuedPickUp || !hasAccount) continue;
     kept.push_back(Json::Members{{"uin", change->uin},
                                  {"count", item.Numebr},
                                  {"slot", item.Locaposint},
@@ -251,12 +255,10 @@ void BackPack_Module::KeepPickUps() {
                                  {"wear", item.Wear},
                                  {"uniqueId", item.UID}});
   }
-  if (kept.empty()) return;
-  const Json::List earlier = ReadKeptPickUps();  // perhaps of other players
-  kept.insert(kept.end(), earlier.begin(), earlier.end());
-  WriteKeptPickUps(kept);
+  if (kept.size() > countBefore) WriteKeptPickUps(kept);
 }
 
+// Queues the player's own ones. Call it when a list of the bag has come: then he is in the game.
 void BackPack_Module::QueueKeptPickUps() {
   Json::List kept = ReadKeptPickUps();
   const auto own = ExtractIf(kept, [](const Json& pickUp) { return pickUp["uin"].Long() == Session::Uin; });
@@ -279,7 +281,10 @@ void BackPack_Module::PickUp(const PropData& item) {
     world.DropUncarried(item);
     return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
-  Queue(Make<Change>(Change::PickUp, item));
+  const auto change = Make<Change>(Change::PickUp, item);
+  const bool isInGame = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
+  if (isInGame || change->uin == 0) return Queue(change);
+  KeepPickUps({change});  // at once, since the system may end the client
 }
 
 Ref<BackPack_Module::Change> BackPack_Module::Consume(const PropData& item) {

@@ -9,8 +9,8 @@
 // whole bag shows which items have come or gone. The others are requested again, up to three times in all. Then they
 // count as refused. Moves aren't repeated: the player sees in his bag where the items are.
 //
-// If the player is logged out or the client ends, the pick-ups that aren't requested yet wait on this device for his
-// next login.
+// What the player picks up without a connection waits on this device until he is in the game again. So does what is
+// still queued when he is logged out, or when the client ends.
 #pragma once
 
 #include <functional>
@@ -123,7 +123,7 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void ClearData() override;
-  void KeepPickUps();
+  static void KeepPickUps(const std::vector<Ref<Change>>& changes);
   void QueueKeptPickUps();
 
   // --- what the server sends
