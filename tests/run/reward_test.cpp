@@ -61,6 +61,20 @@ class RewardTest : public testing::Test {
     hand.Press("登录");      // log in
     player->RunSeconds(10);  // the client also requests the stored rewards
   }
+  void KillClient() {  // as the system does: the client writes nothing at its end
+    const std::filesystem::path settings = Folders::persistent + "/settings", settingsNow = settings.string() + ".now";
+    std::filesystem::copy_file(settings, settingsNow);
+    player.reset();
+    std::filesystem::rename(settingsNow, settings);
+  }
+  void PickUpWithoutConnection(std::initializer_list<int> breadCounts) {  // in a run. Then the system ends the client
+    StartRun();
+    server.Close();
+    player->RunSeconds(1);
+    for (const int count : breadCounts) BackPack_Module::GetModule().PickUp({.Numebr = count, .IiD = bread});
+    KillClient();
+    server.Open();
+  }
   void StartRun() {
     CGameBoot::Instance()->EnterToBattle();
     while (CGameBoot::Instance()->IsSwitching() || IsOpen(PanelType::WindowID_Loading)) player->RunFrame();
@@ -143,15 +157,7 @@ TEST_F(RewardTest, TheRewardIsPaidOnceHoweverTheClientEnds) {
 }
 
 TEST_F(RewardTest, WhatWasPickedUpWithoutAConnectionComesThoughTheSystemEndsTheClient) {
-  StartRun();
-  server.Close();
-  player->RunSeconds(1);
-  for (const int count : {1, 2}) BackPack_Module::GetModule().PickUp({.Numebr = count, .IiD = bread});
-  const std::filesystem::path settings = Folders::persistent + "/settings", settingsNow = settings.string() + ".now";
-  std::filesystem::copy_file(settings, settingsNow);
-  player.reset();
-  std::filesystem::rename(settingsNow, settings);  // the client has written nothing at its end
-  server.Open();
+  PickUpWithoutConnection({1, 2});
   for (int start = 1; start <= 2; ++start) {
     StartClientAndLogIn();
     EXPECT_EQ(account->OwnedCount(bread) - breadBefore, 1 + 2) << "after start " << start;
@@ -352,6 +358,17 @@ TEST_F(RewardTest, TheRewardIsNotPaidAgainAtEachStartWithAFullDisk) {
     StartClientAndLogIn();
     ExpectPaid();
   }
+}
+
+TEST_F(RewardTest, WhatWasPickedUpWithoutAConnectionWaitsWhileTheDiskIsFull) {
+  PickUpWithoutConnection({1});
+  {
+    const FullDisk disk;
+    StartClientAndLogIn();
+    EXPECT_EQ(account->OwnedCount(bread), breadBefore);
+  }
+  StartClientAndLogIn();
+  EXPECT_EQ(account->OwnedCount(bread), breadBefore + 1);
 }
 
 TEST_F(RewardTest, AGivenUpRunIsNotPaidWhenTheDiskWasFullAtTheBeginningOfItsFight) {

@@ -94,9 +94,13 @@ Json::List ReadKeptPickUps() {
     return {};
   }
 }
-void WriteKeptPickUps(Json::List pickUps) {
+// Returns false if that fails, such as on a full disk. Then the setting stays as it was.
+bool WriteKeptPickUps(Json::List pickUps) {
+  const std::string before = SaveLocalData::GetString(keptPickUpsKey, "[]");
   SaveLocalData::SetString(keptPickUpsKey, Json(std::move(pickUps)).ToString());
-  SaveLocalData::Save();
+  const bool isSaved = SaveLocalData::Save();
+  if (!isSaved) SaveLocalData::SetString(keptPickUpsKey, before);
+  return isSaved;
 }
 
 }  // namespace
@@ -239,8 +243,8 @@ void BackPack_Module::ClearData() {
 }
 
 // Stores the queued pick-ups of this list. Those that were requested aren't stored: the server may have them already,
-// and they would come twice.
-void BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
+// and they would come twice. Returns false if the disk is full.
+bool BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
   Json::List kept = ReadKeptPickUps();  // also those of other players
   const std::size_t countBefore = kept.size();
   for (const auto& change : changes) {
@@ -255,14 +259,15 @@ void BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
                                  {"wear", item.Wear},
                                  {"uniqueId", item.UID}});
   }
-  if (kept.size() > countBefore) WriteKeptPickUps(kept);
+  return kept.size() == countBefore || WriteKeptPickUps(kept);
 }
 
 // Queues the player's own ones. Call it when a list of the bag has come: then he is in the game.
 void BackPack_Module::QueueKeptPickUps() {
   Json::List kept = ReadKeptPickUps();
   const auto own = ExtractIf(kept, [](const Json& pickUp) { return pickUp["uin"].Long() == Session::Uin; });
-  if (own.empty()) return;
+  // While the disk is full, they wait. Otherwise, they would come again at each start.
+  if (own.empty() || !WriteKeptPickUps(kept)) return;
   for (const Json& pickUp : own) {
     const PropData item{.Numebr = int(pickUp["count"].Long()),
                         .Locaposint = int(pickUp["slot"].Long()),
@@ -271,7 +276,6 @@ void BackPack_Module::QueueKeptPickUps() {
                         .UID = pickUp["uniqueId"].Long()};
     GetModuleData().changes.push_back(Make<Change>(Change::PickUp, item));
   }
-  WriteKeptPickUps(kept);
 }
 
 // --- what the player does
@@ -283,8 +287,10 @@ void BackPack_Module::PickUp(const PropData& item) {
   }
   const auto change = Make<Change>(Change::PickUp, item);
   const bool isInGame = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
-  if (isInGame || change->uin == 0) return Queue(change);
-  KeepPickUps({change});  // at once, since the system may end the client
+  const bool hasAccount = change->uin != 0;
+  // Without a connection, it is stored at once, since the system may end the client.
+  const bool isStored = hasAccount && !isInGame && KeepPickUps({change});
+  if (!isStored) Queue(change);
 }
 
 Ref<BackPack_Module::Change> BackPack_Module::Consume(const PropData& item) {

@@ -123,7 +123,7 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void ClearData() override;
-  static void KeepPickUps(const std::vector<Ref<Change>>& changes);
+  static bool KeepPickUps(const std::vector<Ref<Change>>& changes);
   void QueueKeptPickUps();
 
   // --- what the server sends
