@@ -74,8 +74,8 @@ TEST_F(SoundTest, TakesAFreeVoiceOfItsTypeOrElseTheFirst) {
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", "Sound/Door"));
   sounds.MPlaySound(door);  // begins again on the same voice
   RunFrame(0.1);
-  EXPECT_EQ(VoiceSource(A).PlayCount(), 3);
-  RunFrame(0.85);  // clips last 1 s, so the first door is over
+  EXPECT_EQ(VoiceSource(A).PlayCount(), 3);  // the step, and the door twice
+  RunFrame(0.85);                            // clips last 1 s, so the first door is over
   EXPECT_THAT(PlayingClips(), ElementsAre("", "Sound/Door", ""));
   EXPECT_THAT(log.Take(), IsEmpty());
 }

@@ -94,7 +94,7 @@ Json::List ReadKeptPickUps() {
     return {};
   }
 }
-// Returns false if that fails, such as on a full disk. Then the setting stays as it was.
+// Returns false if the disk is full. Then the setting stays as it was.
 bool WriteKeptPickUps(Json::List pickUps) {
   const std::string before = SaveLocalData::GetString(keptPickUpsKey, "[]");
   SaveLocalData::SetString(keptPickUpsKey, Json(std::move(pickUps)).ToString());
@@ -242,6 +242,8 @@ void BackPack_Module::ClearData() {
   world.Clear();
 }
 
+// --- pick-ups that wait on this device
+
 // Stores the queued pick-ups of this list. Those that were requested aren't stored: the server may have them already,
 // and they would come twice. Returns false if the disk is full.
 bool BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
@@ -262,7 +264,7 @@ bool BackPack_Module::KeepPickUps(const std::vector<Ref<Change>>& changes) {
   return kept.size() == countBefore || WriteKeptPickUps(kept);
 }
 
-// Queues the player's own ones. Call it when a list of the bag has come: then he is in the game.
+// Takes over the stored pick-ups of this player. Call it when a list of the bag has come: then he is in the game.
 void BackPack_Module::QueueKeptPickUps() {
   Json::List kept = ReadKeptPickUps();
   const auto own = ExtractIf(kept, [](const Json& pickUp) { return pickUp["uin"].Long() == Session::Uin; });
@@ -286,10 +288,10 @@ void BackPack_Module::PickUp(const PropData& item) {
     return FloatTipsManager::Show("背包空间已满，无法拾取");  // "the bag is full"
   }
   const auto change = Make<Change>(Change::PickUp, item);
-  const bool isInGame = NetWorkMgr::IsConnected() && !Login_Control::IsReEnterGame;
-  const bool hasAccount = change->uin != 0;
-  // Without a connection, it is stored at once, since the system may end the client.
-  const bool isStored = hasAccount && !isInGame && KeepPickUps({change});
+  const bool hasAccount = Session::Uin != 0;
+  const bool waitsForEntry = hasAccount && (!NetWorkMgr::IsConnected() || Login_Control::IsReEnterGame);
+  // Until the entry, the system may end the client. So the pick-up is stored at once, unless the disk is full.
+  const bool isStored = waitsForEntry && KeepPickUps({change});
   if (!isStored) Queue(change);
 }
 

@@ -123,6 +123,8 @@ class BackPack_Module : public Module<BackPack_Module> {
  private:
   void OnCreate() override;
   void ClearData() override;
+
+  // --- pick-ups that wait on this device
   static bool KeepPickUps(const std::vector<Ref<Change>>& changes);
   void QueueKeptPickUps();
 

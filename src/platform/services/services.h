@@ -4,7 +4,7 @@
 //
 // Ads and voice chat report to a node of the scene, on the main thread. Otherwise the game's buttons may stay blocked.
 // On another thread, use CGameBoot (shell/app/game_boot.h):
-//   CGameBoot::AddTaskInMainThread([receiver = receiver, report] {
+//   CGameBoot::AddTaskInMainThread([receiver, report] {
 //     if (Node* const node = Node::Find(receiver)) node->SendMessage("OnAdResult", report);
 //   });
 #pragma once
